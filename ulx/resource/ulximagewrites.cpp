@@ -117,17 +117,18 @@ bool UlxImageWrites::Write::IsTo(const UlxResource& images) const {
     return images.GfxMem(slot) == memory;
 }
 
-bool UlxImageWrites::Write::Touches(const Write& other) const {
-    return memory == other.memory && slot == other.slot && firstLayer <= other.endLayer &&
-           endLayer >= other.firstLayer;
+// Whether another write can be noted here. What is submitted has its own way to the new place.
+bool UlxImageWrites::Write::TakesIn(u32 otherSlot, u32 otherFirstLayer, u32 otherEndLayer) const {
+    if (Written().id != 0 || slot != otherSlot) return false;
+    return area.IsWhole() ? firstLayer <= otherFirstLayer && endLayer >= otherEndLayer
+                          : firstLayer == otherFirstLayer && endLayer == otherEndLayer;
 }
 
-bool UlxImageWrites::Write::Covers(const UlxRect& part) const {
-    return area.IsEmpty() || (!part.IsEmpty() && UlxBoundingRect(area, part) == area);
-}
-
-void UlxImageWrites::Write::Extend(const UlxRect& part) {
-    area = area.IsEmpty() || part.IsEmpty() ? UlxRect() : UlxBoundingRect(area, part);
+UlxStatus UlxImageWrites::Write::RecordCopies(UlxContext* context, const UlxImageCopies& move,
+                                              UlxResource* destination) const {
+    for (const UlxRect& part : area.Parts())
+        ULX_TRY(move.RecordLayers(context, destination, slot, firstLayer, endLayer, part));
+    return UlxStatus::Ok;
 }
 
 UlxImageWrites::~UlxImageWrites() {
@@ -135,17 +136,14 @@ UlxImageWrites::~UlxImageWrites() {
 }
 
 void UlxImageWrites::Note(UlxContext* context, const UlxAliasedImage& aliasOf, UlxGfxMem* memory, u32 slot,
-                          u32 firstLayer, u32 endLayer, const UlxRect& area) {
+                          u32 firstLayer, u32 endLayer, const UlxRect& part) {
     if (!memory) return;
     slot += aliasOf.slot;
     firstLayer += aliasOf.layer;
     endLayer += aliasOf.layer;
     const UlxMutexLock lock(context->shareGroup->mutex);
-    // What is submitted has its own way to the new place.
-    const bool isLast = first && first->submission.id == 0 && first->memory == memory && first->slot == slot;
-    if (isLast && first->firstLayer <= firstLayer && first->endLayer >= endLayer) {
-        if (first->parts == kMostParts) first->Extend(area);
-        if (first->Covers(area)) return;
+    for (Write* write = first; write && write->memory == memory; write = write->next) {
+        if (write->TakesIn(slot, firstLayer, endLayer)) return write->area.Add(part);
     }
     // If only the writes to it hold the last image, it was deleted, and nobody will look for it. Memory of
     // others can't be let go here, as that waits for the GPU.
@@ -158,7 +156,7 @@ void UlxImageWrites::Note(UlxContext* context, const UlxAliasedImage& aliasOf, U
             delete last;
         }
     }
-    auto* write = new (std::nothrow) Write{nullptr, slot, firstLayer, endLayer, first};
+    auto* write = new (std::nothrow) Write{nullptr, slot, firstLayer, endLayer, first, UlxWrittenArea(part)};
     if (!write) {
         if (context->shareGroup->IsShared()) context->cmdMgr->LoseCommands();
         return;
@@ -166,47 +164,29 @@ void UlxImageWrites::Note(UlxContext* context, const UlxAliasedImage& aliasOf, U
     if (!std::exchange(isListed, true))
         nextWriter = std::exchange(context->shareGroup->earlyMoves.writers, this);
     UlxRebind(context, write->memory, memory);
-    write->area = area;
-    if (isLast) write->parts = std::min(first->parts + 1, kMostParts);
     first = write;
     isEmpty = false;
 }
 
-// The images may move in every frame and so be late for ever. Their writes would pile up if they didn't
-// become one where they touch.
 void UlxImageWrites::Follow(UlxContext* context, const UlxResource& from, const UlxResource& to) {
     Forget(context, to);
     Write* moved = nullptr;
-    u32 count = 0;
     for (Write** link = &first; Write* write = *link;) {
         UlxGfxMem* memory = write->IsTo(from) ? to.GfxMem(write->slot) : nullptr;
         if (memory) {
             *link = std::exchange(write->next, moved);
             moved = write;
-            ++count;
             UlxRebind(context, write->memory, memory);
+            write->original = write->Written();
             write->submission = {};
         } else {
             link = &write->next;
         }
     }
+    // Note finds them at the front.
     while (Write* write = moved) {
         moved = write->next;
-        Write* other = moved;
-        const auto isApart = [&](const Write& each) {
-            return !each.Touches(*write) ||
-                   (count <= kMostParts && !each.Covers(write->area) && !write->Covers(each.area));
-        };
-        while (other && isApart(*other)) other = other->next;
-        if (other) {
-            other->Extend(write->area);
-            other->firstLayer = std::min(other->firstLayer, write->firstLayer);
-            other->endLayer = std::max(other->endLayer, write->endLayer);
-            write->memory->DecRefCount(context);
-            delete write;
-        } else {
-            write->next = std::exchange(first, write);
-        }
+        write->next = std::exchange(first, write);
     }
 }
 
@@ -233,8 +213,7 @@ bool UlxImageWrites::TakeAlong(UlxContext* context) {
         // The copy may move the images once more, which drops the moves of deleted ones.
         UlxResource* images = move->owner;
         images->Hold();
-        context->SetError(move->RecordLayers(context, images, write->slot, write->firstLayer, write->endLayer,
-                                             write->area));
+        context->SetError(write->RecordCopies(context, *move, images));
         images->Destroy(context);
         write->memory->DecRefCount(context);
         delete write;

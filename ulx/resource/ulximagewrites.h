@@ -3,7 +3,7 @@
 #include <atomic>
 
 #include "ulx/memory/ulxgfxmem.h"
-#include "ulx/util/ulxrect.h"
+#include "ulx/resource/ulxwrittenarea.h"
 
 class UlxContext;
 class UlxResource;
@@ -12,7 +12,7 @@ struct UlxImageCopies;
 class UlxImageWrites;
 
 // An image may move while there are commands that are still to write to it, or to a neighbour in the same
-// memory. They write where the image was, and nobody would ever see it. So each context knows which layers it
+// memory. They write where the image was, and nobody would ever see it. So each context knows which parts it
 // writes (UlxImageWrites), and these follow the image:
 //
 // - What the GPU has written by then has come along with the move.
@@ -62,10 +62,9 @@ public:
     // For everything that records a write to an image: render buckets, blits, shaders that store. Names its
     // layers, or slices of a volume. What isn't noted is lost if another context moves the image meanwhile.
     // So where there are others, commands that there's no memory to note aren't run. An alias writes to the
-    // image that it shows.
-    // Others may be writing beside the area, as to an atlas. If it's empty, nothing is known of it.
+    // image that it shows. Others may be writing beside the part; an empty one is the whole image.
     void Note(UlxContext* context, const UlxAliasedImage& aliasOf, UlxGfxMem* memory, u32 slot,
-              u32 firstLayer, u32 endLayer, const UlxRect& area = {});
+              u32 firstLayer, u32 endLayer, const UlxRect& part = {});
     // The context is about to move the images, and what the GPU has done by now comes along, whoever wrote
     // it. If the writer copied it once more, that could undo what others have written to the new place.
     static void ForgetDone(UlxContext* context, const UlxResource& images);
@@ -79,7 +78,8 @@ public:
     // Before a submission: who may be meant to come behind such a write has to come behind its copy.
     static UlxStatus AwaitFollowers(UlxContext* context);
     // The context has moved images itself. The copies run behind its writes and so bring them along; from now
-    // on these count as writes to the new place.
+    // on these count as writes to the new place. They are done as soon as the old one has them: until the
+    // copies have run, others take the images from there.
     void Follow(UlxContext* context, const UlxResource& from, const UlxResource& to);
     // The writes to these images were the copies of a move. They needn't follow if the images move again:
     // that move copies the pixels itself.
@@ -102,15 +102,16 @@ private:
         u32 firstLayer;
         u32 endLayer;
         Write* next;
+        UlxWrittenArea area;           // of each layer
         UlxTimestamp submission = {};  // without an id until then
+        UlxTimestamp original = {};    // of the write itself, if its writer has moved the image since
         UlxTimestamp copyOf = {};      // a follower's: what the application has had written
-        UlxRect area = {};             // of each layer; empty: all of it
-        u32 parts = 1;                 // writes to the image in a row, up to this one
 
         bool IsTo(const UlxResource& images) const;
-        bool Touches(const Write& other) const;
-        bool Covers(const UlxRect& part) const;
-        void Extend(const UlxRect& part);
+        const UlxTimestamp& Written() const { return original.id != 0 ? original : submission; }
+        bool TakesIn(u32 otherSlot, u32 otherFirstLayer, u32 otherEndLayer) const;
+        UlxStatus RecordCopies(UlxContext* context, const UlxImageCopies& move,
+                               UlxResource* destination) const;
     };
     static bool IsUnderWay(UlxContext* context, const UlxTimestamp& work);
     static UlxContext* FindWithoutFollower(UlxContext* context, const UlxResource* images);
@@ -128,9 +129,6 @@ private:
         }
         isEmpty = !first;
     }
-
-    // The areas of more writes to an image become one.
-    static constexpr u32 kMostParts = 8;
 
     Write* first = nullptr;  // the latest
     std::atomic<bool> isEmpty = true;

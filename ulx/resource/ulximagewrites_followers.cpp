@@ -22,7 +22,7 @@ void UlxImageWrites::ForgetDone(UlxContext* context, const UlxResource& images) 
     for (UlxImageWrites* writer = context->shareGroup->earlyMoves.writers; writer;
          writer = writer->nextWriter) {
         writer->DropIf(context, [&](const Write& write) {
-            return write.IsTo(images) && write.submission.id != 0 && !IsUnderWay(context, write.submission);
+            return write.IsTo(images) && write.Written().id != 0 && !IsUnderWay(context, write.Written());
         });
     }
 }
@@ -78,7 +78,7 @@ UlxStatus UlxImageWrites::SendOn(UlxContext* context, const UlxImageCopies& move
     follower->pendingError.store(UlxStatus::Ok);  // of copies that were given up
     ULX_TRY(UlxSyncs::AwaitWork(follower, write.submission));
     ULX_TRY(UlxSyncs::AwaitWork(follower, context->cmdMgr->GetLastSubmittedTimestamp()));
-    ULX_TRY(move.RecordLayers(follower, move.to, write.slot, write.firstLayer, write.endLayer, write.area));
+    ULX_TRY(write.RecordCopies(follower, move, move.to));
     for (Write* copy = follower->imageWrites.first; copy && copy->submission.id == 0; copy = copy->next)
         copy->copyOf = write.copyOf.id != 0 ? write.copyOf : write.submission;
     context->shareGroup->earlyMoves.haveFollowersWork = true;

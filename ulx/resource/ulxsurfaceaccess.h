@@ -69,7 +69,7 @@ struct UlxSubResourceCopy {
     u32 destinationSlot = 0;
     u32 firstLayer = 0;        // or slice
     u32 endLayer = ~0u;        // up to the last that there is
-    UlxRect area = {};         // of both images, which are as large; empty: all of them
+    UlxRect part = {};         // of both images, which are as large; empty: all of them
     UlxBox leftOut = {};       // bytes of a buffer that aren't copied
     bool convertSrgb = false;  // filter linear colours, and store them as each format wants
 

@@ -57,7 +57,7 @@ UlxStatus UlxImageCopies::Record(UlxContext* context) const {
 }
 
 UlxStatus UlxImageCopies::RecordLayers(UlxContext* context, UlxResource* destination, u32 slot,
-                                       u32 firstLayer, u32 endLayer, const UlxRect& area) const {
+                                       u32 firstLayer, u32 endLayer, const UlxRect& part) const {
     const bool hasAllFaces = from->kind == UlxDimensionType::CubeMap && endLayer - firstLayer > 1;
     const u32 level = from->SubResource(slot)->level;
     UlxStatus status = UlxStatus::Ok;
@@ -69,7 +69,7 @@ UlxStatus UlxImageCopies::RecordLayers(UlxContext* context, UlxResource* destina
                                                     .destinationSlot = image,
                                                     .firstLayer = firstLayer,
                                                     .endLayer = endLayer,
-                                                    .area = area,
+                                                    .part = part,
                                                     .neverAsync = true});
     }
     return status;

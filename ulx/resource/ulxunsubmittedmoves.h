@@ -20,7 +20,7 @@ struct UlxImageCopies {
     UlxStatus Record(UlxContext* context) const;
     // Only of one image, and to `destination`: it may have moved on from `to`.
     UlxStatus RecordLayers(UlxContext* context, UlxResource* destination, u32 slot, u32 firstLayer,
-                           u32 endLayer, const UlxRect& area) const;
+                           u32 endLayer, const UlxRect& part) const;
     // Whether the GPU may have yet to run them.
     bool IsUnderWay(UlxContext* context) const;
     void Destroy(UlxContext* context);

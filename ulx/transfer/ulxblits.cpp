@@ -133,11 +133,11 @@ UlxStatus UlxBlits::BltSubResource(UlxContext* context, const UlxSubResourceCopy
     for (UlxBltImage* image : {&request.src, &request.dst}) {
         image->box.z0 = i32(copy.firstLayer);
         image->box.z1 = i32(std::min(u32(image->box.z1), copy.endLayer));
-        if (copy.area.IsEmpty()) continue;
-        image->box.x0 = copy.area.left;
-        image->box.y0 = copy.area.top;
-        image->box.x1 = copy.area.right;
-        image->box.y1 = copy.area.bottom;
+        if (copy.part.IsEmpty()) continue;
+        image->box.x0 = copy.part.left;
+        image->box.y0 = copy.part.top;
+        image->box.x1 = copy.part.right;
+        image->box.y1 = copy.part.bottom;
     }
     request.linearFilter = request.src.box != request.dst.box;
     request.raw = request.exact = !request.linearFilter && !request.src.keepSrgb && !request.dst.keepSrgb &&

@@ -30,16 +30,15 @@ void LogStep(const UlxContext* context, const UlxBltCopyPlan::Step& step) {
     UlxDbgOutputMsg("   DstRect (T,L): (%d, %d) (B,R): (%d, %d)\n", to.top, to.left, to.bottom, to.right);
 }
 
-// Empty where it isn't sure that the image itself counts by the same pixels.
-UlxRect WrittenArea(const UlxBltCopy& copy) {
-    const UlxBltImage& dst = copy.dst;
-    const UlxSubResource& image = *dst.resource->SubResource(dst.subResource);
-    if (dst.bottomUp || dst.resource->flags & UlxResourceFlag::kAdoptsStorage || image.planeCount != 1)
-        return {};
+// Empty, for all of it, where the image has rows in another order, or planes with pixels of their own.
+UlxRect WrittenPart(const UlxBltCopy& copy) {
+    const UlxSubResource& image = *copy.dst.resource->SubResource(copy.dst.subResource);
+    if (copy.dst.bottomUp || image.planeCount != 1) return {};
     // The box of a blit may reach beyond the image, as may the last blocks of a compressed one.
-    UlxRect area = copy.clipRect ? *copy.clipRect : UlxRectOfBox(dst.box);
-    UlxClampRect(&area, i32(image.width), i32(image.height));
-    return area;
+    UlxRect part = {};
+    UlxIntersectRects(copy.clipRect ? *copy.clipRect : UlxRectOfBox(copy.dst.box), UlxUnturnedExtent(image),
+                      &part);
+    return part;
 }
 
 // One copy on the GPU. Nothing is written unless there are engines for all of its passes.
@@ -192,7 +191,7 @@ UlxBltStatus GpuCopy::CopyBltHw() {
                                         isAsync ? kUlxAsyncBltWrite : kUlxBucketedBltWrite);
     // Before the surfaces are described, as the copy writes what is compressed from now on.
     UlxNoteImageWrite(context, dst.resource, dst.subResource, u32(dst.box.z0), u32(dst.box.z1),
-                      UlxWriterOf(request), WrittenArea(request));
+                      UlxWriterOf(request), WrittenPart(request));
 
     BltStatus status = BltStatus::Ok;
     for (u32 pass = 0; pass < plan.PassCount() && status == BltStatus::Ok; ++pass) {

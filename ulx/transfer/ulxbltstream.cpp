@@ -117,10 +117,10 @@ void UlxMappedImage::Attach(BltSurface* surface) const {
 }
 
 void UlxNoteImageWrite(UlxContext* context, UlxResource* resource, u32 slot, u32 firstLayer, u32 endLayer,
-                       UlxImageWriter writer, const UlxRect& area) {
+                       UlxImageWriter writer, const UlxRect& part) {
     if (resource->kind != UlxDimensionType::None)
         context->imageWrites.Note(context, resource->aliasOf, resource->GfxMem(slot), slot, firstLayer,
-                                  endLayer, area);
+                                  endLayer, part);
     const bool isCopy = writer == UlxImageWriter::Copy || writer == UlxImageWriter::CopyUnderRendering;
     if (isCopy || writer == UlxImageWriter::Clear) NoteOverwritten(context, resource, slot, writer);
     if (isCopy || writer == UlxImageWriter::Resolve) {

@@ -129,8 +129,8 @@ private:
 
 // To be called for each write by commands. Tells everybody who keeps something by the image's contents or its
 // place: the context, from under which others may move it; framebuffers, which would else not load what was
-// written; the hardware layer. The end lies outside.
+// written; the hardware layer. The end lies outside. An empty part is all of it.
 void UlxNoteImageWrite(UlxContext* context, UlxResource* resource, u32 slot, u32 firstLayer, u32 endLayer,
-                       UlxImageWriter writer, const UlxRect& area = {});
+                       UlxImageWriter writer, const UlxRect& part = {});
 
 void UlxLogBltAddresses(const UlxContext* context, const BltSurface& src, const BltSurface& dst);

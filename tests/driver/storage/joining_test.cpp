@@ -268,8 +268,9 @@ protected:
         glBindImageTexture(0, texture, 0, GL_FALSE, 0, GL_WRITE_ONLY, GL_RGBA8);
         glDispatchCompute(1, 1, 1);
     }
-    EGLImageKHR NewImage(GLuint source) {
-        const EGLImageKHR image = eglCreateImageKHR(display, context, EGL_GL_TEXTURE_2D_KHR,
+    EGLImageKHR NewImage(GLuint source) { return NewImage(source, context); }
+    EGLImageKHR NewImage(GLuint source, EGLContext owner) {
+        const EGLImageKHR image = eglCreateImageKHR(display, owner, EGL_GL_TEXTURE_2D_KHR,
                                                     EGLClientBuffer(std::uintptr_t(source)), nullptr);
         EXPECT_NE(image, EGL_NO_IMAGE_KHR);
         return image;
@@ -430,6 +431,120 @@ TEST_F(JoiningTest, WhatANewContextWritesStays) {
             EXPECT_EQ(c.look(), (std::vector<Rgba>{kYellow, kYellow}));
         }
     }
+}
+
+// Both add glyphs to an atlas, and neither waits for the other. It moves for the second one: if that has just
+// joined, or makes an EGL image of it.
+TEST_F(JoiningTest, GlyphsOfTwoContextsStay) {
+    constexpr int kGlyph = 16, kRow = kSize / kGlyph, kCount = kRow * kRow;
+    const struct {
+        const char* name;
+        std::function<void(GlRect, Rgba)> write;
+    } kWays[] = {
+        {"uploads", Upload},
+        {"uploads from a buffer",
+         [](GlRect rect, Rgba color) {
+             const GLuint pixels = ::NewBuffer(GL_PIXEL_UNPACK_BUFFER, Filled(color, kGlyph * kGlyph));
+             glTexSubImage2D(GL_TEXTURE_2D, 0, rect.x, rect.y, kGlyph, kGlyph, GL_RGBA, GL_UNSIGNED_BYTE,
+                             nullptr);
+             glDeleteBuffers(1, &pixels);
+         }},
+        {"copies",
+         [&](GlRect rect, Rgba color) {
+             const GLuint glyph = NewTexture(kGlyph, kGlyph, Filled(color, kGlyph * kGlyph).data());
+             glCopyImageSubData(glyph, GL_TEXTURE_2D, 0, 0, 0, 0, texture, GL_TEXTURE_2D, 0, rect.x, rect.y,
+                                0, kGlyph, kGlyph, 1);
+             glDeleteTextures(1, &glyph);
+         }},
+        {"blits that reach beyond the scissor and the atlas", [&](GlRect rect, Rgba color) {
+             NewFramebuffer(NewTexture(kGlyph, kGlyph, Filled(color, kGlyph * kGlyph).data()));
+             BindNewFramebuffer(GL_DRAW_FRAMEBUFFER);
+             glFramebufferTexture2D(GL_DRAW_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, texture, 0);
+             glEnable(GL_SCISSOR_TEST);
+             glScissor(rect.x, rect.y, kGlyph, kGlyph);
+             glBlitFramebuffer(0, 0, kGlyph, kGlyph, 2 * kSize, 2 * kSize, -kSize, -kSize,
+                               GL_COLOR_BUFFER_BIT, GL_NEAREST);
+             glDisable(GL_SCISSOR_TEST);
+             glBindFramebuffer(GL_FRAMEBUFFER, 0);
+         }}};
+    for (int i = 0; i < 2 * int(Frame::Count); ++i) {
+        const auto frame = Frame(i / 2);
+        const bool isNew = i % 2;
+        for (const auto& way : kWays) {
+            SCOPED_TRACE(testing::Message() << way.name << ", " << kFrames[i / 2] << ", " << isNew);
+            RestartWith({});
+            const EGLSurface pbuffer = NewPbuffer(kSize, kSize);
+            EGLContext other = isNew ? nullptr : NewContext(context);
+            std::vector<Rgba> glyphs(kCount, kWhite);
+            const auto add = [&](int glyph, Rgba color) {
+                glyphs[std::size_t(glyph)] = color;
+                glBindTexture(GL_TEXTURE_2D, texture);
+                way.write({glyph % kRow * kGlyph, glyph / kRow * kGlyph, kGlyph, kGlyph}, color);
+                glBindTexture(GL_TEXTURE_2D, texture);
+            };
+            Render({.prepare =
+                        [&] {
+                            texture = NewTexture(kSize, kSize, Filled(kWhite).data());
+                            Draw();
+                        },
+                    .frame =
+                        [&] {
+                            for (int glyph = 0; glyph < kCount; glyph += 2) {
+                                if (glyph % 8 == 0) Draw();
+                                add(glyph, kGreen);
+                            }
+                            Draw();
+                        }},
+                   frame);
+            Join([&] {
+                if (isNew) other = NewContext(context);
+                MakeCurrent(other, pbuffer);
+                const GateKeeper keeper(gates);
+                if (!isNew) NewImage(texture, other);
+                for (int glyph = 1; glyph < kCount; glyph += 10) add(glyph, kRed);
+                glFinish();
+            });
+            NewFramebuffer(texture);
+            for (int glyph = 0; glyph < kCount; ++glyph) {
+                const GlRect rect = {glyph % kRow * kGlyph, glyph / kRow * kGlyph, kGlyph, kGlyph};
+                EXPECT_TRUE(PixelsAre(rect, glyphs[std::size_t(glyph)])) << "glyph " << glyph;
+            }
+        }
+    }
+}
+
+// The first context's frames are always late. What it has written long ago is done all the same, and mustn't
+// replace what the new one writes there.
+TEST_F(JoiningTest, AContextThatIsAlwaysLateWritesNothingTwice) {
+    constexpr GlRect kUpper = {0, kSize / 2, kSize, kSize / 2};
+    const EGLSurface pbuffer = NewPbuffer(kSize, kSize);
+    const GLuint red = NewTexture(kSize, kSize, Filled(kRed).data());
+    texture = NewTexture(kSize, kSize, Filled(kWhite).data());
+    Gates late[2];
+    for (int frame = 0; frame < 6; ++frame) {
+        late[frame % 2].AddWindowBuffer(kWindow);
+        Clear(kBlack);
+        Draw();
+        if (frame == 0) {
+            glCopyImageSubData(red, GL_TEXTURE_2D, 0, 0, 0, 0, texture, GL_TEXTURE_2D, 0, 0, 0, 0, kSize,
+                               kSize, 1);
+        }
+        Upload(kLower, kGreen);
+        Draw();
+        Swap();
+        late[(frame + 1) % 2].Open();
+    }
+    Join([&] {
+        MakeCurrent(NewContext(context), pbuffer);
+        const GateKeeper keeper(late[1]);
+        glBindTexture(GL_TEXTURE_2D, texture);
+        Upload(kUpper, kYellow);
+        glFinish();
+    });
+    Draw();
+    NewFramebuffer(texture);
+    EXPECT_TRUE(PixelsAre(kLower, kGreen));
+    EXPECT_TRUE(PixelsAre(kUpper, kYellow));
 }
 
 // Copies that somebody who joins would have to repeat may run just then, and with them what comes behind
