@@ -124,7 +124,7 @@ struct UlxSubmitState {
     u32 frame = 0;
     u32 flushInFrame = 0;
     u32 framebufferDumps = 0;  // numbers their files
-    u32 indexBytesRead = 0;    // by the CPU since the last flush, to see which vertices draws read
+    u32 indexBytesToRead = 0;  // see UlxTransfer::NoteUpdate
     u64 renameBytes = 0;       // GPU memory that renamed allocations left behind since the last flush
     u64 renameCopyBytes = 0;   // see UlxTransfer::MayCopyForRename
 };
