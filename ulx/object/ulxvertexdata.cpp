@@ -46,11 +46,12 @@ const void* GlanceAtIndices(UlxContext* context, u32 count) {
     if (!data.buffer) return data.cpuAddress;
     UlxResource& buffer = *data.buffer->resource;
     const u64 size = u64(count) * data.indexSize;
-    u32& allowed = context->submit.indexBytesToRead;
-    if (size > allowed || buffer.flags & kOpenToOthers || !buffer.GfxMem(0)) return nullptr;
+    UlxSubmitState& submit = context->submit;
+    if (submit.indexBytesRead + size > submit.indexBytesAllowed) return nullptr;
+    if (buffer.flags & kOpenToOthers || !buffer.GfxMem(0)) return nullptr;
     buffer.state |= UlxResourceState::kReadByCpu;
     if (UlxIsInUse(buffer.GfxMem(0)->UsageStatus(context, UlxAccessType::Read))) return nullptr;
-    allowed -= u32(size);
+    submit.indexBytesRead += u32(size);
     return data.buffer->Peek(context, data.offset, u32(size));
 }
 

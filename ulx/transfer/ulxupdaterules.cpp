@@ -185,7 +185,7 @@ bool UlxTransfer::IsReadByDraws(UlxContext* context, const UlxResource& buffer, 
 void UlxTransfer::NoteUpdate(UlxContext* context, const UlxResource& buffer, const UlxBox& bytes) {
     constexpr u32 kMost = 1 << 17;
     const bool isPart = bytes.Width() < buffer.SubResource(0)->width;
-    u32& allowed = context->submit.indexBytesToRead;
+    u32& allowed = context->submit.indexBytesAllowed;
     if (isPart && buffer.state & UlxResourceState::kUpdatedAmongDraws)
         allowed += std::min(bytes.Width(), kMost - allowed);
 }
