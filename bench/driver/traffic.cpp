@@ -206,6 +206,34 @@ BENCHMARK(VerticesAmongDraws)
     ->ArgsProduct({{0, 1}, {0, 1}, {16 << 10, 1 << 20}})
     ->Iterations(1);
 
+// Sprites and user interfaces: each batch goes behind the last one in a large buffer, and is drawn by
+// indices.
+void BatchesAmongDraws(benchmark::State& state) {
+    constexpr int kBatches = 30, kQuads = 40, kVertex = 16, kBatch = kQuads * 4 * kVertex, kRing = 1 << 20;
+    GlBench gl({.width = kSize, .height = kSize, .window = true});
+    UseRed(gl);
+    glDisable(GL_DEPTH_TEST);
+    glEnable(GL_BLEND);
+    std::vector<uint16_t> indices;
+    for (int quad = 0; quad < kQuads; ++quad)
+        for (const int corner : {0, 1, 2, 0, 2, 3}) indices.push_back(uint16_t(4 * quad + corner));
+    NewBuffer(GL_ELEMENT_ARRAY_BUFFER, indices);
+    const std::vector<uint8_t> vertices(kRing);
+    NewBuffer(GL_ARRAY_BUFFER, vertices, GL_DYNAMIC_DRAW);
+    glVertexAttribPointer(0, 4, GL_FLOAT, GL_FALSE, 0, nullptr);
+    glEnableVertexAttribArray(0);
+    int offset = 0;
+    MeasureFrames(state, gl, 0, [&] {
+        glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+        for (int batch = 0; batch < kBatches; ++batch, offset = (offset + kBatch) % (kRing - kBatch)) {
+            glBufferSubData(GL_ARRAY_BUFFER, offset, kBatch, vertices.data());
+            glDrawElementsBaseVertex(GL_TRIANGLES, GLsizei(indices.size()), GL_UNSIGNED_SHORT, nullptr,
+                                     offset / kVertex);
+        }
+    });
+}
+BENCHMARK_FRAMES(BatchesAmongDraws);
+
 // A 3D scene whose textures change, with text on top.
 void SceneWithText(benchmark::State& state) {
     GlBench gl({.width = kSize, .height = kSize, .window = true, .samples = int(state.range(1))});

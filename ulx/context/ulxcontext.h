@@ -123,10 +123,11 @@ struct UlxSubmitState {
     u32 mostViewPasses = 0;        // the most multiview passes seen so far
     u32 frame = 0;
     u32 flushInFrame = 0;
-    u32 framebufferDumps = 0;  // numbers their files
-    u32 indexBytesRead = 0;    // by the CPU since the last flush, to see which vertices draws read
-    u64 renameBytes = 0;       // GPU memory that renamed allocations left behind since the last flush
-    u64 renameCopyBytes = 0;   // see UlxTransfer::MayCopyForRename
+    u32 framebufferDumps = 0;   // numbers their files
+    u32 indexBytesAllowed = 0;  // for the CPU to read until the next flush; see UlxTransfer::NoteUpdate
+    u32 indexBytesRead = 0;
+    u64 renameBytes = 0;      // GPU memory that renamed allocations left behind since the last flush
+    u64 renameCopyBytes = 0;  // see UlxTransfer::MayCopyForRename
 };
 
 // One OpenGL ES context: API state, bindings, the pending error and everything the context owns. The

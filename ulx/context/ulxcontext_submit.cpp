@@ -65,7 +65,7 @@ void UlxContext::PostSubmit(UlxFlushReason reason) {
 void UlxContext::NotifyFlushComplete(UlxFlushReason reason) {
     activeQueries->ContinueAllQueries(UlxQueryBeginReason::AfterFlush);
     HwResetPerFlushData();
-    submit.renameBytes = submit.indexBytesRead = 0;
+    submit.renameBytes = submit.indexBytesAllowed = submit.indexBytesRead = 0;
     // For want of a bucket a flush comes while the application is still at its frame.
     if (reason != UlxFlushReason::OutOfBuckets) submit.renameCopyBytes = 0;
 }

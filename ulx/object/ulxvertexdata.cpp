@@ -37,43 +37,41 @@ ArraySpan SpanOf(const UlxVertexAttribute& attribute, const UlxVertexBufferBindi
             .length = (vertices.count - 1) * binding.stride + attribute.elementSize};
 }
 
-// Whether the CPU may read so many bytes of indices. Buffers aren't cached, so that a byte takes up to 10 ns,
-// and most frames draw static indices by the megabyte. All that is read between two flushes takes no longer
-// than another render pass.
-bool MayReadIndices(UlxContext* context, const UlxGfxMem* indices, u32 size) {
-    constexpr u32 kMostRead = 1 << 17;
-    u32& read = context->submit.indexBytesRead;
-    // The GPU, or an outside owner for whom it waits, may still be writing them.
-    if (!indices || read + size > kMostRead || indices->IsExternal() ||
-        UlxIsInUse(indices->UsageStatus(context, UlxAccessType::Read))) {
-        return false;
-    }
-    read += size;
-    return true;
+// The indices of the current draw, if the CPU can look at them without a wait, and may
+// (UlxTransfer::NoteUpdate).
+const void* GlanceAtIndices(UlxContext* context, u32 count) {
+    // Others may write there while the commands are on their way.
+    constexpr u32 kOpenToOthers = UlxResourceFlag::kAdoptsStorage | UlxResourceFlag::kStaysMapped;
+    const UlxIndexData& data = context->indexData;
+    if (!data.buffer) return data.cpuAddress;
+    UlxResource& buffer = *data.buffer->resource;
+    const u64 size = u64(count) * data.indexSize;
+    UlxSubmitState& submit = context->submit;
+    if (submit.indexBytesRead + size > submit.indexBytesAllowed) return nullptr;
+    if (buffer.flags & kOpenToOthers || !buffer.GfxMem(0)) return nullptr;
+    buffer.state |= UlxResourceState::kReadByCpu;
+    if (UlxIsInUse(buffer.GfxMem(0)->UsageStatus(context, UlxAccessType::Read))) return nullptr;
+    submit.indexBytesRead += u32(size);
+    return data.buffer->Peek(context, data.offset, u32(size));
 }
 
-// The vertices that a draw reads, as far as a glance tells.
-bool FindVertices(UlxContext* context, const UlxDrawDescriptor& draw, UlxIndexRange* vertices) {
-    constexpr u32 kMostScanned = 1 << 13;
-    *vertices = {.first = draw.first, .count = draw.count};
-    if (draw.indirect) return false;
-    if (!draw.indexed) return true;
+// The vertices that a draw reads, or all that there can be.
+UlxIndexRange FindVertices(UlxContext* context, const UlxDrawDescriptor& draw) {
+    constexpr UlxIndexRange kAll = {.first = 0, .count = u64(1) << 32};
+    if (draw.indirect) return kAll;
+    if (!draw.indexed) return {.first = draw.first, .count = draw.count};
     const UlxIndexData& data = context->indexData;
-    if (draw.count == 0 || draw.count > std::min(data.count, kMostScanned)) return false;
-    const void* indices = data.cpuAddress;
-    if (data.buffer) {
-        const u32 size = draw.count * data.indexSize;
-        if (!MayReadIndices(context, data.buffer->resource->GfxMem(0), size)) return false;
-        indices = data.buffer->Peek(context, data.offset, size);
-    }
+    const void* indices = draw.count <= data.count ? GlanceAtIndices(context, draw.count) : nullptr;
+    UlxIndexRange vertices;
     if (!indices ||
         UlxScanIndices(indices, data.indexSize, draw.count, context->api.primitiveRestartFixedIndex, true,
-                       vertices) != UlxStatus::Ok) {
-        return false;
+                       &vertices) != UlxStatus::Ok) {
+        return kAll;
     }
-    const i64 first = i64(vertices->first) + i32(draw.first);
-    vertices->first = u32(first);
-    return first == u32(first);
+    // Beyond the last vertex number the GPU begins again at 0.
+    const i64 first = i64(vertices.first) + i32(draw.first);
+    if (first < 0 || u64(first) + vertices.count > kAll.count) return kAll;
+    return {.first = u32(first), .count = vertices.count};
 }
 }  // namespace
 
@@ -273,17 +271,17 @@ bool UlxVertexArrayObject::MarkGfxMemInUse(UlxCmdMgr* cmdMgr) {
 }
 
 void UlxVertexArrayObject::MarkVerticesInUse(UlxCmdMgr* cmdMgr, const UlxDrawDescriptor& draw) {
+    // Only the GPU knows how many instances an indirect draw has.
+    const u32 instances = draw.indirect ? ~0u : draw.instanceCount;
     UlxIndexRange vertices;
-    const bool isKnown = FindVertices(context, draw, &vertices);
     ForEachServerInput([&](const UlxVertexAttribute& attribute, const UlxVertexBufferBinding& binding) {
         const UlxResource& buffer = *binding.buffer->resource;
-        UlxMemRange read;
-        if (isKnown || (binding.divisor != 0 && !draw.indirect)) {
-            const ArraySpan span = SpanOf(attribute, binding, vertices, draw.instanceCount);
-            const u64 start = buffer.AllocOffset(0) + binding.offset + attribute.relativeOffset + span.skip;
-            constexpr u64 kEnd = ~0u;
-            read = {u32(std::min(start, kEnd)), u32(std::min(start + span.length, kEnd))};
-        }
-        cmdMgr->GfxMemReferenced(buffer.GfxMem(0), UlxAccessType::Read, read);
+        if (!(buffer.state & UlxResourceState::kUpdatedAmongDraws)) return;
+        if (binding.divisor == 0 && vertices.count == 0) vertices = FindVertices(context, draw);
+        const ArraySpan span = SpanOf(attribute, binding, vertices, instances);
+        const u64 start = buffer.AllocOffset(0) + binding.offset + attribute.relativeOffset + span.skip;
+        constexpr u64 kEnd = ~0u;
+        cmdMgr->GfxMemReferenced(buffer.GfxMem(0), UlxAccessType::Read,
+                                 {u32(std::min(start, kEnd)), u32(std::min(start + span.length, kEnd))});
     });
 }

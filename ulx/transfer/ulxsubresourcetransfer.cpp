@@ -154,13 +154,14 @@ UlxStatus WaitAndWrite(UlxContext* context, UlxResource* resource, u32 slot, con
 // source the caller writes the bytes himself afterwards, and 3 isn't open.
 UlxStatus UpdateBuffer(UlxContext* context, UlxResource* buffer, const UlxBox& bytes,
                        const UlxSurfaceAccessDesc* source, UlxGfxMem* memory) {
-    if (memory->IsFree(context, buffer->RangeInMemory(bytes)))
-        return source ? UpdateSubResourceDirect(context, buffer, 0, bytes, *source) : UlxStatus::Ok;
+    const bool isFree = memory->IsFree(context, buffer->RangeInMemory(bytes));
+    const bool isRead = !isFree && IsReadByDraws(context, *buffer, bytes);
+    if (isRead) buffer->state |= UlxResourceState::kUpdatedAmongDraws;
+    NoteUpdate(context, *buffer, bytes);
+    if (isFree) return source ? UpdateSubResourceDirect(context, buffer, 0, bytes, *source) : UlxStatus::Ok;
 
     const UlxTimestampStatus use = memory->UsageStatus(context, UlxAccessType::ReadWrite);
     const u32 rest = buffer->SubResource(0)->width - bytes.Width();
-    const bool isRead = IsReadByDraws(context, *buffer, bytes);
-    if (isRead) buffer->state |= UlxResourceState::kUpdatedAmongDraws;
     if ((isRead || IsBetterRenamed(context, *buffer, rest)) &&
         CanUpdateWithRename(context, *buffer, 0, use, source ? &bytes : nullptr) &&
         UpdateSubResourceRename(context, buffer, 0, &bytes, source, Rename::IfBusy) == UlxStatus::Ok) {

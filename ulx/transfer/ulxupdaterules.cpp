@@ -182,6 +182,14 @@ bool UlxTransfer::IsReadByDraws(UlxContext* context, const UlxResource& buffer, 
     return memory && memory->IsReadByBuckets(context, buffer.RangeInMemory(bytes));
 }
 
+void UlxTransfer::NoteUpdate(UlxContext* context, const UlxResource& buffer, const UlxBox& bytes) {
+    constexpr u32 kMost = 1 << 17;
+    const bool isPart = bytes.Width() < buffer.SubResource(0)->width;
+    u32& allowed = context->submit.indexBytesAllowed;
+    if (isPart && buffer.state & UlxResourceState::kUpdatedAmongDraws)
+        allowed += std::min(bytes.Width(), kMost - allowed);
+}
+
 bool UlxTransfer::MayChangeAhead(UlxContext* context, const UlxResource& buffer, const UlxBox& bytes) {
     const UlxMutexLock lock(context->shareGroup->mutex);
     return buffer.kind == UlxDimensionType::None && buffer.GfxMem(0) &&
@@ -218,9 +226,8 @@ bool UlxTransfer::MayBeCopiedByGpu(UlxContext* context, const UlxResource& buffe
     // updates of a frame, as the next ones mostly need no other memory.
     constexpr u64 kLittle = 1 << 18, kMostRenamed = 1 << 24, kMostRenamedIfLarge = 1 << 22;
     const u32 width = buffer.SubResource(0)->width;
-    const bool isCheaper = size <= kLittle || 4 * u64(size) <= PriceOfPass(*context);
     const bool isTooMuch =
-        context->submit.renameBytes + width > (isCheaper ? kMostRenamed : kMostRenamedIfLarge);
+        context->submit.renameBytes + width > (size > kLittle ? kMostRenamedIfLarge : kMostRenamed);
     // If nothing of it is updated, the buffer moves for good, to memory that the CPU reads faster.
     if (size < width && (isTooMuch || buffer.state & UlxResourceState::kWrittenAhead)) return false;
     // The copy runs in front of all buckets, and would miss what their draws write to the buffer. Beside

@@ -1,3 +1,5 @@
+#include <numeric>
+
 #include "tests/driver/storage/storagetest.h"
 #include "tests/harness/randomseed.h"
 #include "tests/harness/renderways.h"
@@ -170,10 +172,23 @@ protected:
         Use(arrays, {pixel, first, vertices});
         if (Below(3)) {
             glDrawArraysInstanced(GL_POINTS, first, vertices, instances);
-        } else {
+        } else if (Below(2)) {
             glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, indexBuffer);
             glDrawElementsInstancedBaseVertex(GL_POINTS, vertices, GL_UNSIGNED_SHORT, nullptr, instances,
                                               first);
+        } else {
+            // By indices that have just been written.
+            Run run = AnyRun(1);
+            run.count = vertices;
+            run.first = std::min(run.first, int(run.buffer.words.size()) - vertices);
+            const int least = Below(300);
+            Words indices(vertices);
+            std::iota(indices.rbegin(), indices.rend(), uint32_t(least));
+            Write(run, indices.data(), Below(4));
+            glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, run.buffer.name);
+            glDrawElementsInstancedBaseVertex(GL_POINTS, vertices, GL_UNSIGNED_INT,
+                                              reinterpret_cast<void*>(run.Offset()), instances,
+                                              first - least);
         }
         for (int i = 0; i < vertices * instances; ++i) {
             const int vertex = first + i % vertices, instance = i / vertices;
@@ -390,6 +405,101 @@ TEST_F(BufferUsesTest, EachCommandReadsWhatWasWrittenBeforeIt) {
             }
         }
     }
+}
+
+// Updates run in front of draws that read other bytes. So a draw has to find all of its vertices, in whatever
+// way it names them.
+TEST_F(BufferUsesTest, NoVertexOfADrawChangesBehindIt) {
+    constexpr GLsizei kVertices = 1024;
+    const auto draw = []<class Index>(const std::vector<Index>& indices, GLint base = 0) {
+        constexpr GLenum kTypes[] = {0, GL_UNSIGNED_BYTE, GL_UNSIGNED_SHORT, 0, GL_UNSIGNED_INT};
+        ::NewBuffer(GL_ELEMENT_ARRAY_BUFFER, indices);
+        glDrawElementsBaseVertex(GL_POINTS, GLsizei(indices.size()), kTypes[sizeof(Index)], nullptr, base);
+    };
+    using U8 = std::vector<uint8_t>;
+    using U16 = std::vector<uint16_t>;
+    using U32 = std::vector<uint32_t>;
+    struct Case {
+        const char* name;
+        std::vector<GLint> read;  // the first and the last vertex
+        std::function<void()> draw;
+    };
+    const Case cases[] = {{"in a row", {30, 39}, [] { glDrawArrays(GL_POINTS, 30, 10); }},
+                          {"by bytes",
+                           {2, 255},
+                           [&] {
+                               draw(U8{7, 255, 2});
+                           }},
+                          {"behind a base vertex",
+                           {103, 300},
+                           [&] {
+                               draw(U16{200, 3}, 100);
+                           }},
+                          {"before it",
+                           {5, 40},
+                           [&] {
+                               draw(U16{45, 80}, -40);
+                           }},
+                          {"on both sides of the last number",
+                           {1, 4},
+                           [&] {
+                               draw(U32{1, ~1u}, 3);
+                           }},
+                          {"around a restart",
+                           {7, 9},
+                           [&] {
+                               glEnable(GL_PRIMITIVE_RESTART_FIXED_INDEX);
+                               draw(U16{9, 0xFFFF, 7});
+                               glDisable(GL_PRIMITIVE_RESTART_FIXED_INDEX);
+                           }},
+                          {"by indices at an odd place",
+                           {0x102, 0x304},
+                           [] {
+                               ::NewBuffer(GL_ELEMENT_ARRAY_BUFFER, U8{0, 2, 1, 4, 3});
+                               glDrawElements(GL_POINTS, 2, GL_UNSIGNED_SHORT, reinterpret_cast<void*>(1));
+                           }},
+                          {"by indices in the application's memory",
+                           {11, 500},
+                           [] {
+                               glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, 0);
+                               glDrawElements(GL_POINTS, 2, GL_UNSIGNED_SHORT, U16{500, 11}.data());
+                           }},
+                          {"by indices that the GPU writes",
+                           {600, 700},
+                           [] {
+                               ::NewBuffer(GL_COPY_READ_BUFFER, U16{700, 600});
+                               ::NewBuffer(GL_ELEMENT_ARRAY_BUFFER, U16{1, 2});
+                               glCopyBufferSubData(GL_COPY_READ_BUFFER, GL_ELEMENT_ARRAY_BUFFER, 0, 0, 4);
+                               glDrawElements(GL_POINTS, 2, GL_UNSIGNED_SHORT, nullptr);
+                           }},
+                          {"for every third instance", {0, 2}, [] {
+                               glVertexAttribDivisor(0, 3);
+                               glDrawArraysInstanced(GL_POINTS, 900, 1, 7);
+                               glVertexAttribDivisor(0, 0);
+                           }}};
+
+    glUseProgram(BuildProgram(
+        "layout(location = 0) in vec4 tint; out vec4 passed; void main() { passed = tint; gl_PointSize = 1.0;"
+        "gl_Position = vec4((vec2(gl_VertexID & 63, gl_InstanceID) + 0.5) / 32.0 - 1.0, 0, 1); }",
+        "in vec4 passed; out vec4 color; void main() { color = passed; }"));
+    NewFramebuffer(NewTexture(kSide, kSide));
+    glViewport(0, 0, kSide, kSide);
+    const std::vector<Rgba> green(kVertices, kGreen);
+    ::NewBuffer(GL_ARRAY_BUFFER, green, GL_DYNAMIC_DRAW);
+    glVertexAttribPointer(0, 4, GL_UNSIGNED_BYTE, GL_TRUE, 0, nullptr);
+    glEnableVertexAttribArray(0);
+    for (const Case& c : cases) {
+        for (const GLint vertex : c.read) {
+            Clear(kTransparent);
+            c.draw();
+            glBufferSubData(GL_ARRAY_BUFFER, vertex * 4, 4, &kRed);
+            const std::vector<Rgba> shown = ReadPixels({0, 0, kSide, kSide});
+            EXPECT_NE(std::ranges::count(shown, kGreen), 0) << c.name;
+            EXPECT_EQ(std::ranges::count(shown, kRed), 0) << c.name << ", vertex " << vertex;
+            glBufferSubData(GL_ARRAY_BUFFER, 0, (kVertices - 1) * 4, green.data());
+        }
+    }
+    EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
 }
 
 // Few bytes change between draws. To copy the rest each time would take longer than the whole frame, and a
