@@ -189,6 +189,22 @@ void DrawInLongFrameBesideShort(benchmark::State& state) {
 }
 BENCHMARK(DrawInLongFrameBesideShort);
 
+// For each draw the texture gets its first level anew, and so it moves with all its mipmaps.
+void DrawWithNewLevelInLongFrameBesideShort(benchmark::State& state) {
+    constexpr int kSize = 32, kDraws = 40;
+    Scene scene;
+    BindNewTexture(GL_TEXTURE_2D);
+    glTexStorage2D(GL_TEXTURE_2D, 6, GL_RGBA8, kSize, kSize);
+    const std::vector<Rgba> texels(kSize * kSize, kRed);
+    auto change = [&](int) {
+        glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, kSize, kSize, GL_RGBA, GL_UNSIGNED_BYTE, texels.data());
+    };
+    CompareTimes(
+        state, 3, [&] { return scene.TimeOfDraw(kDraws, change); },
+        [&] { return scene.TimeOfDraw(10 * kDraws, change); });
+}
+BENCHMARK(DrawWithNewLevelInLongFrameBesideShort);
+
 }  // namespace
 
 BENCHMARK_MAIN();

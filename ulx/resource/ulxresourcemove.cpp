@@ -20,8 +20,12 @@ UlxResource::Move::Move(UlxContext* context, UlxResource* resource)
 
 bool UlxResource::Move::HaveArrived(UlxContext* context, UlxResource* images,
                                     const UlxUnsubmittedMoves& moves) {
-    return images->ForEachSlot(images->AllImages(),
-                               [&](u32 slot) { return !moves.LatestTo(context, *images, slot); });
+    // Memory that nobody is writing needs no look at the moves, of which there may be hundreds.
+    return images->ForEachSlot(images->AllImages(), [&](u32 slot) {
+        const UlxGfxMem* memory = images->GfxMem(slot);
+        const bool isWritten = memory && UlxIsInUse(memory->UsageStatus(context, UlxAccessType::Read));
+        return !isWritten || moves.SourceOf(context, images, slot) == images;
+    });
 }
 
 UlxStatus UlxResource::Move::Begin(u32 flags, UlxCpuCacheType cacheMode) {
@@ -161,7 +165,6 @@ bool UlxResource::Move::NeedsCopy(u32 slot) const {
 UlxStatus UlxResource::Move::CopyPixels(Order order) {
     const UlxCmdMgr& cmdMgr = *context->cmdMgr;
     const UlxLossWatch watch(cmdMgr);
-    bool copied = false;
     for (u32 slot = 0; slot < target->slotCount; ++slot) {
         if (!NeedsCopy(slot)) continue;
         ULX_TRY(target->AllocGfxMem(context, slot));
@@ -173,11 +176,11 @@ UlxStatus UlxResource::Move::CopyPixels(Order order) {
                                                    .leftOut = writtenBytes,
                                                    .ignoreDestinationUse = order != Order::InBucket,
                                                    .neverAsync = order == Order::InBucket}));
-        copied = true;
+        hasCopies = true;
     }
     const UlxTimestamp end = cmdMgr.CurrentTimestamp();
-    const bool isAhead = copied && SubmitCopies(order);
-    hasUnsubmittedCopies = copied && !isAhead && cmdMgr.IsTimestampCurrent(end);
+    const bool isAhead = hasCopies && SubmitCopies(order);
+    hasUnsubmittedCopies = hasCopies && !isAhead && cmdMgr.IsTimestampCurrent(end);
     return watch.HasLost() ? UlxStatus::OutOfMemory : UlxStatus::Ok;
 }
 
@@ -222,10 +225,9 @@ UlxStatus UlxResource::Move::Finish(Order order) {
     ULX_TRY(CopyPixels(order));
     UlxImageCopies* copies = nullptr;
     // If another context is just joining, this one may have begun as one that is alone, without a helper.
-    const bool isCopied =
-        !target->ForEachSlot(target->AllImages(), [this](u32 slot) { return !NeedsCopy(slot); });
-    const bool areHeldBack = isCopied && !hasUnsubmittedCopies && UlxHelperContext::IsBesideOthers(context) &&
-                             !context->traits.helper && context->serverWaits.HaveOpenSync();
+    const bool areHeldBack = hasCopies && !hasUnsubmittedCopies &&
+                             UlxHelperContext::IsBesideOthers(context) && !context->traits.helper &&
+                             context->serverWaits.HaveOpenSync();
     if (hasUnsubmittedCopies || areHeldBack) {
         ULX_TRY(KeepSource(&copies));
         if (areHeldBack) copies->submission = context->cmdMgr->GetLastSubmittedTimestamp();

@@ -123,5 +123,6 @@ private:
     UlxSubResourceRange writtenImages;
     UlxBox writtenBytes = {};
     const UlxUnsubmittedMoves* unfinished = nullptr;
+    bool hasCopies = false;
     bool hasUnsubmittedCopies = false;
 };

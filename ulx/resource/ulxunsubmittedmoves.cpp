@@ -92,27 +92,22 @@ UlxUnsubmittedMoves::~UlxUnsubmittedMoves() {
 void UlxUnsubmittedMoves::Add(UlxImageCopies* copies) {
     copies->owner->Hold();
     copies->next = nullptr;
-    if (first) {
-        last->next = copies;
-    } else {
-        first = copies;
-    }
+    copies->previous = last;
+    (last ? last->next : first) = copies;
     last = copies;
 }
 
-const UlxImageCopies* UlxUnsubmittedMoves::LatestTo(UlxContext* context, const UlxResource& images,
-                                                    u32 slot) const {
-    const UlxImageCopies* latest = nullptr;
-    for (const UlxImageCopies* copies = first; copies; copies = copies->next) {
-        const bool isTo = copies->from->GfxMem(slot) && copies->to->GfxMem(slot) == images.GfxMem(slot);
-        if (isTo && copies->IsUnderWay(context)) latest = copies;
-    }
-    return latest;
-}
-
+// Back from the latest move, as each one begins where an earlier one has ended. Those of one submission are
+// under way together, so that the kernel is asked only once for them.
 UlxResource* UlxUnsubmittedMoves::SourceOf(UlxContext* context, UlxResource* images, u32 slot) const {
     UlxResource* source = images;
-    while (const UlxImageCopies* copies = LatestTo(context, *source, slot)) source = copies->from;
+    u32 underWay = 0;  // as what isn't submitted yet
+    for (const UlxImageCopies* copies = last; copies; copies = copies->previous) {
+        const bool isTo = copies->from->GfxMem(slot) && copies->to->GfxMem(slot) == source->GfxMem(slot);
+        if (!isTo || (copies->submission.id != underWay && !copies->IsUnderWay(context))) continue;
+        underWay = copies->submission.id;
+        source = copies->from;
+    }
     return source;
 }
 
@@ -136,7 +131,8 @@ UlxStatus UlxUnsubmittedMoves::RunFor(UlxContext* newContext) const {
     for (const UlxImageCopies* copies = first; copies; copies = copies->next) {
         if (!copies->IsUnderWay(newContext)) continue;
         if (!Stays(*copies->owner)) {
-            ULX_TRY(MoveOn(newContext, copies->owner));
+            const bool hasMovedAgain = copies->next && copies->next->owner == copies->owner;
+            if (!hasMovedAgain) ULX_TRY(MoveOn(newContext, copies->owner));
         } else if (submitted.id != 0 && endsByItself) {
             newContext->shareGroup->copiesToStay = submitted;
         } else {
@@ -151,6 +147,7 @@ UlxStatus UlxUnsubmittedMoves::RunFor(UlxContext* newContext) const {
 
 void UlxUnsubmittedMoves::End(UlxContext* context, bool isLost) {
     const UlxMutexLock lock(context->shareGroup->mutex);
+    last = nullptr;
     for (UlxImageCopies* copies = std::exchange(first, nullptr); copies;) {
         UlxImageCopies* next = copies->next;
         UlxResource* owner = copies->owner;
@@ -173,6 +170,7 @@ void UlxUnsubmittedMoves::Clear(UlxContext* context) {
     if (!group) return;
     const UlxMutexLock lock(group->mutex);
     if (group->copiesToStay.context == context) group->copiesToStay = {};
+    last = nullptr;
     while (UlxImageCopies* copies = first) {
         first = copies->next;
         copies->owner->Destroy(context);

@@ -12,9 +12,10 @@ struct UlxImageCopies {
     UlxResource* from;   // held, as is `to`: the images as they were before the move, and after it
     UlxResource* to;
     UlxImageCopies* next;
-    UlxBox leftOut;           // bytes of a buffer that weren't copied, as others have been written there
-    bool isPutOff;            // until the images are next prepared; see UlxPendingCopies
-    UlxTimestamp submission;  // without an id until then; see UlxUnsubmittedMoves
+    UlxImageCopies* previous;  // only among unsubmitted moves
+    UlxBox leftOut;            // bytes of a buffer that weren't copied, as others have been written there
+    bool isPutOff;             // until the images are next prepared; see UlxPendingCopies
+    UlxTimestamp submission;   // without an id until then; see UlxUnsubmittedMoves
 
     // Makes the copies once more.
     UlxStatus Record(UlxContext* context) const;
@@ -42,8 +43,6 @@ public:
     UlxStatus RunFor(UlxContext* newContext) const;
     // Does so for one resource: once, however often it has moved, and not if its memory stays.
     UlxStatus MoveOn(UlxContext* newContext, UlxResource* images) const;
-    // The latest copies that are still to bring an image to where it lies; null when it's there.
-    const UlxImageCopies* LatestTo(UlxContext* context, const UlxResource& images, u32 slot) const;
     // What has the pixels of an image until the copies have run.
     UlxResource* SourceOf(UlxContext* context, UlxResource* images, u32 slot) const;
     void NoteFlush(UlxContext* context, bool isLost) {
@@ -53,7 +52,7 @@ public:
     void Clear(UlxContext* context);
     bool IsEmpty() const { return !first; }
     // Whether there are others than those that a sync holds back.
-    bool HaveNew() const { return first && last->submission.id == 0; }
+    bool HaveNew() const { return last && last->submission.id == 0; }
 
 private:
     void End(UlxContext* context, bool isLost);
