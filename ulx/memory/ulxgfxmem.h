@@ -163,13 +163,14 @@ public:
     // The context, if there is one, serves the release of the memory.
     void DecRefCount(UlxContext* context);
     u32 HolderCount() const { return refCount.load(std::memory_order_acquire); }
-    // How many of the holders are only other names of an image: EGL images, and what is made of them.
-    void AddAlias() {
-        ++aliasCount;
-        hasHadAliases = true;
+    // How many holders are images that lie there, or framebuffers that these are attached to. Whoever writes
+    // to one holds the memory once more. An alias is only another name of an image, as EGL images are.
+    void AddImage(bool isAlias) {
+        ++imageCount;
+        if (isAlias) hasHadAliases = true;
     }
-    void RemoveAlias() { --aliasCount; }
-    u32 AliasCount() const { return aliasCount; }
+    void RemoveImage() { --imageCount; }
+    u32 ImageCount() const { return imageCount; }
     // Then textures may show an image there that aren't mere names of it, as they have further levels.
     bool HasHadAliases() const { return hasHadAliases; }
 
@@ -297,7 +298,7 @@ private:
     void FlushRange(UlxContext* context, const Mapping& range, CacheFlushDirection direction);
 
     std::atomic<u32> refCount{1};
-    std::atomic<u32> aliasCount = 0;
+    std::atomic<u32> imageCount = 0;
     std::atomic<bool> hasHadAliases = false;
     UlxDevice* device = nullptr;
     UlxMemStore* store = nullptr;

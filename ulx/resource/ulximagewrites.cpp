@@ -10,6 +10,7 @@
 #include "ulx/resource/ulxunsubmittedmoves.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxbuckets.h"
+#include "ulx/tiling/ulxrenderbucket.h"
 #include "ulx/tiling/ulxrenderinglayout.h"
 #include "ulx/util/ulxdebug.h"
 #include "ulx/util/ulxref.h"
@@ -20,6 +21,18 @@ namespace {
 u32 HoldsOn(const UlxGfxMem* memory, const UlxResource& images) {
     u32 count = 0;
     for (u32 slot = 0; slot < images.slotCount; ++slot) count += images.GfxMem(slot) == memory;
+    return count;
+}
+
+// How often the context's render buckets hold it. What they write there has been noted.
+u32 HoldsOn(const UlxGfxMem* memory, const UlxBuckets& buckets) {
+    u32 count = 0;
+    for (u32 id = 0; id < buckets.Count(); ++id) {
+        const UlxRenderingLayout* layout = buckets.Bucket(id)->renderingLayout;
+        count += u32(std::count_if(
+            layout->surfaces, layout->surfaces + layout->surfaceCount,
+            [memory](const UlxRenderSurfaceDesc& surface) { return surface.memory == memory; }));
+    }
     return count;
 }
 
@@ -72,19 +85,23 @@ bool UlxEarlyMoves::Concern(const UlxResource* resource) const {
 }
 
 // A move is remembered for as long as somebody may write to the old memory, and anybody look at the images.
-// Whoever may write there holds the memory; so nobody does if all of its holds are those of moves, of the
-// resource itself, and of EGL images. Nobody looks at the images of a resource that only its moves hold.
-bool UlxEarlyMoves::IsSettled(const UlxImageCopies& move) const {
+// Whoever may write there holds the memory; so nobody does if all of its holds are those of images. Nobody
+// looks at the images of a resource that only its moves hold.
+bool UlxEarlyMoves::IsSettled(const UlxContext* context, const UlxImageCopies& move) const {
     u32 holds = 0;
     for (const UlxImageCopies* other = first; other; other = other->next) holds += other->owner == move.owner;
     if (move.owner->HolderCount() == holds) return true;
+    // Images that have left EGL images have nothing to do with what is written there from now on. What the
+    // context itself has written before has been taken along.
+    const bool isForOthers = move.from->flags & UlxResourceFlag::kHasOwnImages && context->buckets;
     for (u32 slot = 0; slot < move.from->slotCount; ++slot) {
         const UlxGfxMem* memory = move.from->GfxMem(slot);
         if (!memory) continue;
-        u32 known = HoldsOn(memory, *move.owner);
+        u32 known = memory->ImageCount() + (isForOthers ? HoldsOn(memory, *context->buckets) : 0);
+        // A move that has led there needs this one to lead on.
         for (const UlxImageCopies* other = first; other; other = other->next)
-            known += HoldsOn(memory, *other->from);
-        if (memory->HolderCount() != known + memory->AliasCount()) return false;
+            known -= HoldsOn(memory, *other->to);
+        if (memory->HolderCount() != known) return false;
     }
     return true;
 }
@@ -99,7 +116,7 @@ void UlxEarlyMoves::Drop(UlxContext* context, UlxImageCopies** link) {
 
 void UlxEarlyMoves::DropSettled(UlxContext* context) {
     for (UlxImageCopies** link = &first; *link;) {
-        if (IsSettled(**link)) {
+        if (IsSettled(context, **link)) {
             Drop(context, link);
         } else {
             link = &(*link)->next;

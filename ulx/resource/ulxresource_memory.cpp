@@ -32,13 +32,17 @@ void UlxResource::SubmitIfShared(UlxContext* context) {
 }
 
 void UlxResource::ReplaceGfxMem(UlxContext* context, u32 slot, UlxGfxMem* memory) {
-    if (memory) memory->IncRefCount();
-    if (memory && isAlias) memory->AddAlias();
+    if (memory) {
+        memory->IncRefCount();
+        memory->AddImage(isAlias);
+    }
     UlxGfxMem* old = memories[slot];
     HwSetGfxMem(context, slot, memory);
     companion.DropSamples();
-    if (old && isAlias) old->RemoveAlias();
-    if (old) old->DecRefCount(context);
+    if (old) {
+        old->RemoveImage();
+        old->DecRefCount(context);
+    }
 }
 
 void UlxResource::SetGfxMem(UlxContext* context, u32 slot, UlxGfxMem* memory) {

@@ -209,6 +209,12 @@ void UlxBuckets::BucketProcessingSetup() {
     ChooseBucket(framebuffer);
     AssureOneEmptyBucket();
     SetAccessFramebuffer(framebuffer);
+    if (!context->shareGroup->IsShared()) return;
+    // Another context may have moved the images before the access held their memory. Then it has forgotten
+    // the move, and nothing that is written to the old memory would follow.
+    std::atomic_thread_fence(std::memory_order_seq_cst);
+    const UlxRenderingLayout& layout = *framebuffer->renderingLayouts[0];
+    if (layout.valid && UlxLayout::IsOutdated(layout, *framebuffer)) BucketProcessingSetup();
 }
 
 void UlxBuckets::PrepareFramebuffer(UlxFramebufferObject* framebuffer) {
