@@ -140,7 +140,10 @@ UlxStatus UlxResource::AllocGfxMem(UlxContext* context, u32 slot) {
 UlxStatus UlxResource::AllocGfxMemForRange(UlxContext* context, const UlxSubResourceRange& range) {
     const bool inPackedRange = packedRange.Contains(range);
     if (!range.single) {
-        if (inPackedRange && IsRangeFullyPacked(range)) return UlxStatus::Ok;
+        if (IsRangeFullyPacked(range) && (inPackedRange || flags & UlxResourceFlag::kAdoptsStorage)) {
+            if (!inPackedRange) packedRange = range;
+            return UlxStatus::Ok;
+        }
         // The levels lie from the first of the packed range on, so a part of it can't be packed by itself.
         return RepackRange(context, inPackedRange && IsRangePackable(packedRange) ? packedRange : range);
     }

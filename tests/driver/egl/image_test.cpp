@@ -278,6 +278,40 @@ TEST_F(ImageTest, ATextureOfASmallerLevelOrAnotherFaceGetsAMipChain) {
     }
 }
 
+// The GPU needs those that are sampled together in one piece. The image keeps its level all the same.
+TEST_F(ImageTest, LevelsThatDontFitTogetherAreSampledBesideAnImage) {
+    const std::vector<Rgba> pixels[] = {std::vector(32 * 32, kRed), std::vector(32 * 32, kGreen),
+                                        std::vector(32 * 32, kBlue), std::vector(32 * 32, kYellow)};
+    constexpr int kSizes[] = {32, 16, 32, 16};
+    for (const EGLint shared : {0, 1, 2, 3}) {
+        SCOPED_TRACE(shared);
+        const GLuint source = NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
+        const auto sample = [&](int level) {
+            glBindTexture(GL_TEXTURE_2D, source);
+            glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_BASE_LEVEL, level & ~1);
+            glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, level | 1);
+            UseFragmentShader(
+                "uniform sampler2D t; uniform float level; out vec4 o;"
+                "void main() { o = textureLod(t, vec2(0.5), level); }");
+            glUniform1f(glGetUniformLocation(GLuint(Integer(GL_CURRENT_PROGRAM)), "level"), level & 1);
+            glBindFramebuffer(GL_FRAMEBUFFER, 0);
+            DrawQuad();
+            return ReadPixel(0, 0);
+        };
+        for (int level = 0; level < 4; ++level) {
+            glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA, kSizes[level], kSizes[level], 0, GL_RGBA,
+                         GL_UNSIGNED_BYTE, pixels[level].data());
+        }
+        EXPECT_EQ(sample(shared), pixels[shared][0]);
+        const GLuint sibling =
+            TextureOf(Create(EGL_GL_TEXTURE_2D_KHR, source, {EGL_GL_TEXTURE_LEVEL_KHR, shared}));
+        for (int level = 0; level < 4; ++level) EXPECT_EQ(sample(level), pixels[level][0]) << level;
+        NewFramebuffer(sibling);
+        Clear(kWhite);
+        EXPECT_EQ(sample(shared), kWhite);
+    }
+}
+
 TEST_F(ImageTest, ANewImageIsLockedAndFilledByTheCpu) {
     const EGLImageKHR image = CreateNew(20, kRgba8888);
     EGLint value = 0;
