@@ -166,13 +166,13 @@ void UlxFramebufferObject::HoldLayoutMemory() {
     const u32 count = context->shareGroup->IsShared() ? layout.surfaceCount : 0;
     for (u32 i = 0; i < count; ++i) {
         UlxRebind(context, heldMemory[i], layout.surfaces[i].memory);
-        if (heldMemory[i]) heldMemory[i]->AddImage(false);
+        if (heldMemory[i]) heldMemory[i]->AddFramebuffer();
     }
 }
 
 void UlxFramebufferObject::ReleaseLayoutMemory() {
     for (UlxGfxMem*& memory : heldMemory) {
-        if (memory) memory->RemoveImage();
+        if (memory) memory->RemoveFramebuffer();
         UlxRebind(context, memory, nullptr);
     }
 }

@@ -8,6 +8,7 @@
 #include "log/scope/ulxgpuscope.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxobjectqueries.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/draw/ulxdraw.h"
 #include "ulx/object/ulxquery.h"
@@ -16,6 +17,7 @@
 #include "ulx/tiling/ulxinvalidation.h"
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxref.h"
+#include "ulx/util/ulxthreads.h"
 
 namespace {
 
@@ -208,13 +210,11 @@ void UlxBuckets::BucketProcessingSetup() {
     UlxInvalidation::BeginAccess(framebuffer);
     ChooseBucket(framebuffer);
     AssureOneEmptyBucket();
-    SetAccessFramebuffer(framebuffer);
-    if (!context->shareGroup->IsShared()) return;
-    // Another context may have moved the images before the access held their memory. Then it has forgotten
-    // the move, and nothing that is written to the old memory would follow.
-    std::atomic_thread_fence(std::memory_order_seq_cst);
+    // Who moves images remembers it only if somebody uses their old memory, as the access does from here on.
+    const UlxMutexLock lock(context->shareGroup->mutex);
     const UlxRenderingLayout& layout = *framebuffer->renderingLayouts[0];
-    if (layout.valid && UlxLayout::IsOutdated(layout, *framebuffer)) BucketProcessingSetup();
+    if (layout.valid && UlxLayout::IsOutdated(layout, *framebuffer)) return BucketProcessingSetup();
+    SetAccessFramebuffer(framebuffer);
 }
 
 void UlxBuckets::PrepareFramebuffer(UlxFramebufferObject* framebuffer) {

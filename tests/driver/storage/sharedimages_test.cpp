@@ -284,4 +284,32 @@ TEST_F(SharedImagesThreadTest, ATextureWithAMipChainOfItsOwnHasLeftItsEglImage) 
     }
 }
 
+// Only one of the chains can lie in one piece. So each preparation moves the levels of the other.
+TEST_F(SharedImagesThreadTest, LevelsOfTwoChainsAreRenderedToTogether) {
+    constexpr int kSize = 32;
+    Create(2);
+    contexts[0].worker->Do([&] {
+        const std::vector<Rgba> blue(kSize * kSize, kBlue);
+        const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
+        for (int level = 0; level < 4; ++level) {
+            const int size = level % 2 == 0 ? kSize : kSize / 2;
+            glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, size, size, 0, GL_RGBA, GL_UNSIGNED_BYTE,
+                         blue.data());
+        }
+        for (const Rgba color : {kRed, kGreen}) {
+            BindNewFramebuffer();
+            constexpr GLenum kPoints[] = {GL_COLOR_ATTACHMENT0, GL_COLOR_ATTACHMENT1};
+            for (int i : {0, 1})
+                glFramebufferTexture2D(GL_FRAMEBUFFER, kPoints[i], GL_TEXTURE_2D, texture, 2 * i);
+            glDrawBuffers(2, kPoints);
+            Clear(color);
+            for (const GLenum point : kPoints) {
+                glReadBuffer(point);
+                EXPECT_EQ(ReadPixel(0, 0), color);
+            }
+        }
+    });
+    End();
+}
+
 }  // namespace
