@@ -11,13 +11,15 @@ namespace {
 
 // Whether there are contents that other contexts may use already, and all that the work needs.
 bool HasContentsForOthers(UlxContext* context, const UlxResource& resource, UlxHelperContext::Work work) {
+    // They may write what they get, and whatever comes late would overwrite that.
+    if (work == UlxHelperContext::Work::Share) return true;
     bool hasMemory = false;
     const bool isWritten = resource.ForEachSlot(resource.AllImages(), [&](u32 slot) {
         const UlxGfxMem* memory = resource.GfxMem(slot);
         if (!memory) return true;
         hasMemory = true;
         // What anybody writes follows.
-        if (work != UlxHelperContext::Work::InPlace) return true;
+        if (work == UlxHelperContext::Work::Move) return true;
         // The sync may have passed by now, but what is recorded behind it hasn't been submitted.
         return !context->serverWaits.HaveHeldBack(memory->LastWrite(context)) &&
                memory->AreOthersDoneWriting(context);

@@ -26,21 +26,20 @@ static void KeepSlice(UlxSubResource* image, u32 slice) {
     image->depth = 1;
 }
 
-// A texture that a context which is alone would lay out too late, as a sync holds it back. Other share groups
-// may use the image at once. Only if some of it is still to be written, they have to wait for that, and so
-// for the copies behind it.
-static UlxRef<UlxTextureObject> FindLaidOutLate(UlxContext* context, u32 name) {
-    UlxRef<UlxTextureObject> none(context);
-    if (context->shareGroup->IsShared() || !context->serverWaits.MayHoldBack()) return none;
-    auto texture = context->shareGroup->textures->Acquire<UlxTextureObject>(context, name);
-    const UlxResource* source = texture ? texture->resource : nullptr;
-    if (!source || source->flags & UlxResourceFlag::kAdoptsStorage) return none;
-    const bool mayMove = source->memoryType == UlxMemType::GLTextureImmutable || !source->HasSingleMipLevel();
-    const bool isLate = mayMove && source->ForEachSlot(source->AllImages(), [&](u32 slot) {
-        const UlxGfxMem* memory = source->GfxMem(slot);
+// Whether a context that is alone would lay the texture out too late, as a sync holds it back. Other share
+// groups may use the image at once. Only if some of it is still to be written, they have to wait for that,
+// and so for the copies behind it.
+static bool WouldBeLaidOutLate(UlxContext* context, const UlxResource& source) {
+    if (context->shareGroup->IsShared() || !context->serverWaits.MayHoldBack() ||
+        source.flags & UlxResourceFlag::kAdoptsStorage) {
+        return false;
+    }
+    const bool mayMove = source.memoryType == UlxMemType::GLTextureImmutable ||
+                         source.kind != UlxDimensionType::Tex2D || !source.HasSingleMipLevel();
+    return mayMove && source.ForEachSlot(source.AllImages(), [&](u32 slot) {
+        const UlxGfxMem* memory = source.GfxMem(slot);
         return !memory || !context->serverWaits.HaveHeldBack(memory->LastWrite(context));
     });
-    return isLate ? std::move(texture) : std::move(none);
 }
 
 EglRef<EglImage> EglGlSourcedImage::Create(EglSession& session, EglContext& context, EGLenum target,
@@ -73,15 +72,17 @@ bool EglGlSourcedImage::Init(EglContext& owner, u32 name, const EGLint* attribut
 
 // Where a sync holds the context back, its helper does the work.
 bool EglGlSourcedImage::TakeStorageInTime(UlxContext* context, u32 name, const EGLint* attributes) {
-    const auto texture = target == EGL_GL_RENDERBUFFER_KHR ? UlxRef<UlxTextureObject>(context)
-                                                           : FindLaidOutLate(context, name);
-    if (!texture) return TakeStorage(context, name, attributes);
+    UlxRef<UlxTextureObject> texture(context);
+    if (target != EGL_GL_RENDERBUFFER_KHR)
+        texture = context->shareGroup->textures->Acquire<UlxTextureObject>(context, name);
+    if (!texture || !texture->resource || !WouldBeLaidOutLate(context, *texture->resource))
+        return TakeStorage(context, name, attributes);
     const UlxHelperContext helper(context, *texture->resource, UlxHelperContext::Work::Share);
     ULX_EGL_REFUSE_IF(helper.Status() != UlxStatus::Ok, EGL_BAD_ALLOC,
                       "Couldn't make a context to prepare the image in");
-    if (!TakeStorage(helper ? helper.Get() : context, name, attributes)) return false;
+    const bool taken = TakeStorage(helper ? helper.Get() : context, name, attributes);
     creatorId = context->id;  // the helper has done all of its work
-    return true;
+    return taken;
 }
 
 bool EglGlSourcedImage::TakeStorage(UlxContext* context, u32 name, const EGLint* attributes) {

@@ -144,7 +144,7 @@ UlxStatus UlxGfxMem::AllocateShadow() {
 }
 
 void UlxGfxMem::DecRefCount(UlxContext* context) {
-    if (refCount.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
+    if (u32(holders.fetch_sub(1, std::memory_order_acq_rel)) != 1) return;
     // A context that has left its share group is ending, and can't flush any more.
     if (context && context->shareGroup && context->settings->flushBeforeGpuMemDestroy)
         context->cmdMgr->Flush(UlxFlushReason::Debug);

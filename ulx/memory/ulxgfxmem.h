@@ -159,17 +159,32 @@ public:
     // For an object fresh from the factory. After a failure only DecRefCount may follow.
     UlxStatus Init(const UlxGfxMemCreateData& data);
 
-    void IncRefCount() { refCount.fetch_add(1, std::memory_order_relaxed); }
+    void IncRefCount() { holders.fetch_add(1, std::memory_order_relaxed); }
     // The context, if there is one, serves the release of the memory.
     void DecRefCount(UlxContext* context);
-    u32 HolderCount() const { return refCount.load(std::memory_order_acquire); }
-    // How many of the holders are only other names of an image: EGL images, and what is made of them.
-    void AddAlias() {
-        ++aliasCount;
-        hasHadAliases = true;
+    u32 HolderCount() const { return u32(holders.load(std::memory_order_acquire)); }
+    // Tells of a holder that it is an image that lies there. Whoever writes to that holds the memory once
+    // more. An alias is only another name of an image, as EGL images are.
+    void AddImage(bool isAlias) {
+        holders.fetch_add(kImageHolder, std::memory_order_relaxed);
+        if (isAlias) hasHadAliases = true;
     }
-    void RemoveAlias() { --aliasCount; }
-    u32 AliasCount() const { return aliasCount; }
+    void RemoveImage() { holders.fetch_sub(kImageHolder, std::memory_order_relaxed); }
+    // The same of a framebuffer that such an image is attached to.
+    void AddFramebuffer() {
+        ++framebufferCount;
+        AddImage(false);
+    }
+    void RemoveFramebuffer() {
+        RemoveImage();
+        --framebufferCount;
+    }
+    bool HasFramebuffers() const { return framebufferCount != 0; }
+    // All other holders.
+    u32 UserCount() const {
+        const u64 count = holders.load(std::memory_order_acquire);
+        return u32(count) - u32(count / kImageHolder);
+    }
     // Then textures may show an image there that aren't mere names of it, as they have further levels.
     bool HasHadAliases() const { return hasHadAliases; }
 
@@ -296,8 +311,10 @@ private:
     void CPUCacheOps(UlxContext* context, u64 start, u64 length, CacheFlushDirection direction);
     void FlushRange(UlxContext* context, const Mapping& range, CacheFlushDirection direction);
 
-    std::atomic<u32> refCount{1};
-    std::atomic<u32> aliasCount = 0;
+    // The upper half counts those that are images or framebuffers. Threads change both without a lock.
+    static constexpr u64 kImageHolder = u64(1) << 32;
+    std::atomic<u64> holders = 1;
+    std::atomic<u32> framebufferCount = 0;
     std::atomic<bool> hasHadAliases = false;
     UlxDevice* device = nullptr;
     UlxMemStore* store = nullptr;

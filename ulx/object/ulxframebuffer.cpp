@@ -161,14 +161,20 @@ void UlxFramebufferObject::ClearSkipRects(UlxFramebufferAttachmentsMask mask) {
 }
 
 void UlxFramebufferObject::HoldLayoutMemory() {
+    ReleaseLayoutMemory();
     const UlxRenderingLayout& layout = *renderingLayouts[0];
     const u32 count = context->shareGroup->IsShared() ? layout.surfaceCount : 0;
-    for (u32 i = 0; i < std::size(heldMemory); ++i)
-        UlxRebind(context, heldMemory[i], i < count ? layout.surfaces[i].memory : nullptr);
+    for (u32 i = 0; i < count; ++i) {
+        UlxRebind(context, heldMemory[i], layout.surfaces[i].memory);
+        if (heldMemory[i]) heldMemory[i]->AddFramebuffer();
+    }
 }
 
 void UlxFramebufferObject::ReleaseLayoutMemory() {
-    for (UlxGfxMem*& memory : heldMemory) UlxRebind(context, memory, nullptr);
+    for (UlxGfxMem*& memory : heldMemory) {
+        if (memory) memory->RemoveFramebuffer();
+        UlxRebind(context, memory, nullptr);
+    }
 }
 
 bool UlxFramebufferObject::InvalidateRequired() const {

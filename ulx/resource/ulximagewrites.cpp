@@ -10,6 +10,7 @@
 #include "ulx/resource/ulxunsubmittedmoves.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxbuckets.h"
+#include "ulx/tiling/ulxrenderbucket.h"
 #include "ulx/tiling/ulxrenderinglayout.h"
 #include "ulx/util/ulxdebug.h"
 #include "ulx/util/ulxref.h"
@@ -17,9 +18,19 @@
 
 namespace {
 
-u32 HoldsOn(const UlxGfxMem* memory, const UlxResource& images) {
+bool LieIn(const UlxGfxMem* memory, const UlxResource& images) {
+    return !images.ForEachSlot(images.AllImages(), [&](u32 slot) { return images.GfxMem(slot) != memory; });
+}
+
+// How often the context's render buckets hold it. What they write there has been noted.
+u32 HoldsOn(const UlxGfxMem* memory, const UlxBuckets& buckets) {
     u32 count = 0;
-    for (u32 slot = 0; slot < images.slotCount; ++slot) count += images.GfxMem(slot) == memory;
+    for (u32 id = 0; id < buckets.Count(); ++id) {
+        const UlxRenderingLayout* layout = buckets.Bucket(id)->renderingLayout;
+        count += u32(std::count_if(
+            layout->surfaces, layout->surfaces + layout->surfaceCount,
+            [memory](const UlxRenderSurfaceDesc& surface) { return surface.memory == memory; }));
+    }
     return count;
 }
 
@@ -72,19 +83,26 @@ bool UlxEarlyMoves::Concern(const UlxResource* resource) const {
 }
 
 // A move is remembered for as long as somebody may write to the old memory, and anybody look at the images.
-// Whoever may write there holds the memory; so nobody does if all of its holds are those of moves, of the
-// resource itself, and of EGL images. Nobody looks at the images of a resource that only its moves hold.
-bool UlxEarlyMoves::IsSettled(const UlxImageCopies& move) const {
+// Whoever may write there holds the memory, as do framebuffers that the images are attached to. Nobody looks
+// at the images of a resource that only its moves hold.
+bool UlxEarlyMoves::IsSettled(const UlxContext* context, const UlxImageCopies& move) const {
     u32 holds = 0;
     for (const UlxImageCopies* other = first; other; other = other->next) holds += other->owner == move.owner;
     if (move.owner->HolderCount() == holds) return true;
+    // Images that have left EGL images have nothing to do with what is written there from now on, so that
+    // idle framebuffers don't count. What the context itself has written before has been taken along.
+    const bool isForOthers = move.from->flags & UlxResourceFlag::kHasOwnImages && context->buckets;
     for (u32 slot = 0; slot < move.from->slotCount; ++slot) {
         const UlxGfxMem* memory = move.from->GfxMem(slot);
         if (!memory) continue;
-        u32 known = HoldsOn(memory, *move.owner);
-        for (const UlxImageCopies* other = first; other; other = other->next)
-            known += HoldsOn(memory, *other->from);
-        if (memory->HolderCount() != known + memory->AliasCount()) return false;
+        const u32 users = memory->UserCount();
+        if (isForOthers ? users != HoldsOn(memory, *context->buckets)
+                        : users != 0 || memory->HasFramebuffers())
+            return false;
+        // A move that has led there needs this one to lead on.
+        for (const UlxImageCopies* other = first; other; other = other->next) {
+            if (LieIn(memory, *other->to)) return false;
+        }
     }
     return true;
 }
@@ -99,7 +117,7 @@ void UlxEarlyMoves::Drop(UlxContext* context, UlxImageCopies** link) {
 
 void UlxEarlyMoves::DropSettled(UlxContext* context) {
     for (UlxImageCopies** link = &first; *link;) {
-        if (IsSettled(**link)) {
+        if (IsSettled(context, **link)) {
             Drop(context, link);
         } else {
             link = &(*link)->next;

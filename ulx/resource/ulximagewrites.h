@@ -46,7 +46,7 @@ public:
     std::atomic<bool> haveFollowersWork = false;  // see UlxImageWrites
 
 private:
-    bool IsSettled(const UlxImageCopies& move) const;
+    bool IsSettled(const UlxContext* context, const UlxImageCopies& move) const;
     void Drop(UlxContext* context, UlxImageCopies** link);
 
     UlxImageCopies* first = nullptr;

@@ -32,13 +32,17 @@ void UlxResource::SubmitIfShared(UlxContext* context) {
 }
 
 void UlxResource::ReplaceGfxMem(UlxContext* context, u32 slot, UlxGfxMem* memory) {
-    if (memory) memory->IncRefCount();
-    if (memory && isAlias) memory->AddAlias();
+    if (memory) {
+        memory->IncRefCount();
+        memory->AddImage(isAlias);
+    }
     UlxGfxMem* old = memories[slot];
     HwSetGfxMem(context, slot, memory);
     companion.DropSamples();
-    if (old && isAlias) old->RemoveAlias();
-    if (old) old->DecRefCount(context);
+    if (old) {
+        old->RemoveImage();
+        old->DecRefCount(context);
+    }
 }
 
 void UlxResource::SetGfxMem(UlxContext* context, u32 slot, UlxGfxMem* memory) {
@@ -136,7 +140,10 @@ UlxStatus UlxResource::AllocGfxMem(UlxContext* context, u32 slot) {
 UlxStatus UlxResource::AllocGfxMemForRange(UlxContext* context, const UlxSubResourceRange& range) {
     const bool inPackedRange = packedRange.Contains(range);
     if (!range.single) {
-        if (inPackedRange && IsRangeFullyPacked(range)) return UlxStatus::Ok;
+        if (IsRangeFullyPacked(range) && (inPackedRange || flags & UlxResourceFlag::kAdoptsStorage)) {
+            if (!inPackedRange) packedRange = range;
+            return UlxStatus::Ok;
+        }
         // The levels lie from the first of the packed range on, so a part of it can't be packed by itself.
         return RepackRange(context, inPackedRange && IsRangePackable(packedRange) ? packedRange : range);
     }

@@ -13,7 +13,13 @@
 // Why images move: into and out of the common memory of a mip chain, to another tiling, to be compressed.
 
 bool UlxResource::IsRangeFullyPacked(const UlxSubResourceRange& range) const {
-    return ForEachSlot(range, [this](u32 slot) { return !subResources[slot] || IsPacked(slot); });
+    // Beside EGL images there may be several chains, each in one piece.
+    const UlxGfxMem* common = nullptr;
+    return ForEachSlot(range, [&](u32 slot) {
+        if (!subResources[slot]) return true;
+        if (!common) common = memories[slot];
+        return IsPacked(slot) && memories[slot] == common;
+    });
 }
 
 u32 UlxResource::PackedSlot() const {
@@ -26,15 +32,19 @@ u32 UlxResource::PackedSlot() const {
 }
 
 // Images of the old packed range go straight to their new places; those outside the new range get memory of
-// their own.
+// their own. If an EGL image has one of these, they all stay where they are.
 UlxStatus UlxResource::RepackRange(UlxContext* context, const UlxSubResourceRange& wanted) {
     const UlxSubResourceRange range = {wanted.firstLevel, wanted.endLevel, 0, LayerCount()};
     if (!IsRangePackable(range)) return UlxStatus::Unsupported;
     Move move(context, this);
-    const bool leavesEglImages = flags & UlxResourceFlag::kAdoptsStorage;
+    const bool othersStay = !ForEachSlot(AllImages(), [&](u32 slot) {
+        const UlxSubResource* image = subResources[slot];
+        return !image || !(image->flags & UlxSubResourceFlag::kShared) || range.Contains(image->Range());
+    });
+    const bool leavesEglImages = flags & UlxResourceFlag::kAdoptsStorage && !othersStay;
     ULX_TRY(move.Begin(leavesEglImages ? flags & ~UlxResourceFlag::kAdoptsSome : u32(flags), cacheMode));
     if (leavesEglImages) ULX_TRY(move.Add(AllImages()));
-    if (!packedRange.IsEmpty() && packedRange != range) {
+    if (!othersStay && !packedRange.IsEmpty() && packedRange != range) {
         UlxReportPerformance(&context->khrDebug, "Unpacking allocations for resource %p", this);
         for (u32 slot = 0; slot < slotCount; ++slot) {
             if (IsPacked(slot)) ULX_TRY(move.Add(slot));

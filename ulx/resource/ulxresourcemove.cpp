@@ -233,15 +233,9 @@ UlxStatus UlxResource::Move::Finish(Order order) {
         if (areHeldBack) copies->submission = context->cmdMgr->GetLastSubmittedTimestamp();
         context->unsubmittedMoves.Add(copies);
     }
-    // Images that leave their memory to EGL images have nothing to do any more with what is written there.
-    const bool isForOthers =
-        resource->flags & ~newFlags & UlxResourceFlag::kAdoptsStorage &&
-        resource->ForEachSlot(resource->AllImages(), [this](u32 slot) {
-            return !resource->memories[slot] || resource->memories[slot]->AreOthersDoneWriting(context);
-        });
     // Others may be about to write to images. Buffers that they use don't move (UlxResource::AnnounceUser).
     const bool mayHaveWriters =
-        UlxHelperContext::IsBesideOthers(context) && resource->kind != UlxDimensionType::None && !isForOthers;
+        UlxHelperContext::IsBesideOthers(context) && resource->kind != UlxDimensionType::None;
     if (mayHaveWriters) {
         ULX_TRY(KeepSource(&copies));
         const UlxStatus status =

@@ -8,6 +8,7 @@
 #include "log/scope/ulxgpuscope.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxobjectqueries.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/draw/ulxdraw.h"
 #include "ulx/object/ulxquery.h"
@@ -16,6 +17,7 @@
 #include "ulx/tiling/ulxinvalidation.h"
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxref.h"
+#include "ulx/util/ulxthreads.h"
 
 namespace {
 
@@ -208,6 +210,10 @@ void UlxBuckets::BucketProcessingSetup() {
     UlxInvalidation::BeginAccess(framebuffer);
     ChooseBucket(framebuffer);
     AssureOneEmptyBucket();
+    // Who moves images remembers it only if somebody uses their old memory, as the access does from here on.
+    const UlxMutexLock lock(context->shareGroup->mutex);
+    const UlxRenderingLayout& layout = *framebuffer->renderingLayouts[0];
+    if (layout.valid && UlxLayout::IsOutdated(layout, *framebuffer)) return BucketProcessingSetup();
     SetAccessFramebuffer(framebuffer);
 }
 

@@ -1,4 +1,5 @@
 #include "eglfront.h"
+#include "tests/harness/gates.h"
 #include "tests/harness/gltest.h"
 #include "ulx/format/ulxpixelformat.h"
 
@@ -27,11 +28,14 @@ protected:
         glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
         return texture;
     }
-    // The colour in the middle of the bound texture.
-    Rgba Sample() {
+    void DrawSample() {
         glBindFramebuffer(GL_FRAMEBUFFER, 0);
         UseFragmentShader("uniform sampler2D t; out vec4 o; void main() { o = texture(t, vec2(0.5)); }");
         DrawQuad();
+    }
+    // The colour in the middle of the bound texture.
+    Rgba Sample() {
+        DrawSample();
         return ReadPixel(0, 0);
     }
     EGLAttribKHR Query(EGLImageKHR image, EGLint attribute) {
@@ -275,6 +279,93 @@ TEST_F(ImageTest, ATextureOfASmallerLevelOrAnotherFaceGetsAMipChain) {
         glBindFramebuffer(GL_FRAMEBUFFER, 0);
         DrawQuad();
         EXPECT_EQ(ReadPixel(0, 0), kBlue);
+    }
+}
+
+// The GPU needs those that are sampled together in one piece. The image keeps its level all the same.
+TEST_F(ImageTest, LevelsThatDontFitTogetherAreSampledBesideAnImage) {
+    const std::vector<Rgba> pixels[] = {std::vector(32 * 32, kRed), std::vector(32 * 32, kGreen),
+                                        std::vector(32 * 32, kBlue), std::vector(32 * 32, kYellow)};
+    constexpr int kSizes[] = {32, 16, 32, 16};
+    for (const EGLint shared : {0, 1, 2, 3}) {
+        SCOPED_TRACE(shared);
+        const GLuint source = NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
+        const auto sample = [&](int level) {
+            glBindTexture(GL_TEXTURE_2D, source);
+            glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_BASE_LEVEL, level & ~1);
+            glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, level | 1);
+            UseFragmentShader(
+                "uniform sampler2D t; uniform float level; out vec4 o;"
+                "void main() { o = textureLod(t, vec2(0.5), level); }");
+            glUniform1f(glGetUniformLocation(GLuint(Integer(GL_CURRENT_PROGRAM)), "level"), level & 1);
+            glBindFramebuffer(GL_FRAMEBUFFER, 0);
+            DrawQuad();
+            return ReadPixel(0, 0);
+        };
+        for (int level = 0; level < 4; ++level) {
+            glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA, kSizes[level], kSizes[level], 0, GL_RGBA,
+                         GL_UNSIGNED_BYTE, pixels[level].data());
+        }
+        EXPECT_EQ(sample(shared), pixels[shared][0]);
+        const GLuint sibling =
+            TextureOf(Create(EGL_GL_TEXTURE_2D_KHR, source, {EGL_GL_TEXTURE_LEVEL_KHR, shared}));
+        for (int level = 0; level < 4; ++level) EXPECT_EQ(sample(level), pixels[level][0]) << level;
+        NewFramebuffer(sibling);
+        Clear(kWhite);
+        EXPECT_EQ(sample(shared), kWhite);
+    }
+}
+
+// Another share group has the image before the GPU comes to what this context submits.
+TEST_F(ImageTest, AnImageOfALateContextIsReadyAndIsLetGoAtOnce) {
+    struct Case {
+        GLenum target;
+        EGLenum source;
+        bool isImmutable;
+    };
+    const EGLContext other = NewContext();
+    const EGLSurface otherSurface = NewPbuffer(32, 32);
+    const std::vector<Rgba> blue(32 * 32, kBlue);
+    for (const bool hasPixels : {true, false}) {
+        for (const Case& c : {Case{GL_TEXTURE_2D, EGL_GL_TEXTURE_2D_KHR, true},
+                              {GL_TEXTURE_CUBE_MAP, EGL_GL_TEXTURE_CUBE_MAP_POSITIVE_X_KHR, false},
+                              {GL_TEXTURE_3D, EGL_GL_TEXTURE_3D_KHR, false}}) {
+            SCOPED_TRACE(testing::Message() << std::hex << c.target << (hasPixels ? ", with pixels" : ""));
+            Gates gates;
+            gates.AddSync();
+            const GLuint source = NewEmptyTexture(c.target);
+            const void* pixels = hasPixels ? blue.data() : nullptr;
+            if (c.isImmutable) {
+                glTexStorage2D(c.target, 1, GL_RGBA8, 32, 32);
+                if (pixels) glTexSubImage2D(c.target, 0, 0, 0, 32, 32, GL_RGBA, GL_UNSIGNED_BYTE, pixels);
+            } else if (c.target == GL_TEXTURE_3D) {
+                glTexImage3D(c.target, 0, GL_RGBA8, 32, 32, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, pixels);
+            } else {
+                for (GLenum face = 0; face < 6; ++face) {
+                    glTexImage2D(GL_TEXTURE_CUBE_MAP_POSITIVE_X + face, 0, GL_RGBA8, 32, 32, 0, GL_RGBA,
+                                 GL_UNSIGNED_BYTE, pixels);
+                }
+            }
+            const EGLImageKHR image = Create(c.source, source);
+            MakeCurrent(other, otherSurface);
+            NewFramebuffer(TextureOf(image));
+            if (hasPixels) {
+                EXPECT_EQ(ReadPixel(0, 0), kBlue);
+            }
+            Clear(kRed);
+            glFinish();
+
+            MakeCurrent(context, surface);
+            TextureOf(image);
+            DrawSample();
+            glFlush();
+            EXPECT_TRUE(eglDestroyImageKHR(display, image));
+            gates.Open();
+            glFinish();
+            MakeCurrent(other, otherSurface);
+            EXPECT_EQ(ReadPixel(0, 0), kRed);
+            MakeCurrent(context, surface);
+        }
     }
 }
 

@@ -236,4 +236,80 @@ TEST_F(SharedImagesThreadTest, TheOtherLevelsOutlastOneThatIsDefinedAnew) {
     }
 }
 
+// What others have recorded by then still comes along. But nothing that is written to the image later.
+TEST_F(SharedImagesThreadTest, ATextureWithAMipChainOfItsOwnHasLeftItsEglImage) {
+    constexpr int kSize = 32;
+    enum class Recorded { Nothing, ToTexture, ToSource };
+    for (int i = 0; i < 6; ++i) {
+        const auto recorded = Recorded(i / 2);
+        const bool isLate = i % 2 == 1;
+        SCOPED_TRACE(testing::Message() << "recorded " << int(recorded) << (isLate ? ", late" : ""));
+        Restart();
+        Create(2);
+        Worker &owner = *contexts[0].worker, &other = *contexts[1].worker;
+        const std::vector<Rgba> blue(kSize * kSize, kBlue), green(kSize * kSize, kGreen);
+        GLuint source = 0, texture = 0;
+        owner.Do([&] {
+            source = NewTexture(kSize, kSize, blue.data());
+            const EGLImageKHR image = eglCreateImageKHR(display, context, EGL_GL_TEXTURE_2D_KHR,
+                                                        EGLClientBuffer(std::uintptr_t(source)), nullptr);
+            texture = NewEmptyTexture(GL_TEXTURE_2D);
+            glEGLImageTargetTexture2DOES(GL_TEXTURE_2D, image);
+            glFinish();
+            if (isLate) gates.AddSync();
+        });
+        other.Do([&] {
+            if (recorded == Recorded::Nothing) return;
+            NewFramebuffer(recorded == Recorded::ToTexture ? texture : source);
+            Clear(kYellow);
+        });
+        owner.Do([] { glGenerateMipmap(GL_TEXTURE_2D); });
+        other.Do([&] {
+            glFinish();
+            if (recorded == Recorded::ToTexture) {
+                EXPECT_EQ(ReadPixel(0, 0), kYellow);
+            }
+        });
+        owner.Do([&] {
+            glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, kSize, kSize, GL_RGBA, GL_UNSIGNED_BYTE, green.data());
+            NewFramebuffer(source);
+            ClearPart({0, 0, 1, 1}, kRed);
+            glFlush();
+            gates.Open();
+            EXPECT_EQ(ReadPixel(0, 0), kRed);
+            NewFramebuffer(texture);
+            EXPECT_TRUE(PixelsAre({0, 0, kSize, kSize}, kGreen));
+        });
+        End();
+    }
+}
+
+// Only one of the chains can lie in one piece. So each preparation moves the levels of the other.
+TEST_F(SharedImagesThreadTest, LevelsOfTwoChainsAreRenderedToTogether) {
+    constexpr int kSize = 32;
+    Create(2);
+    contexts[0].worker->Do([&] {
+        const std::vector<Rgba> blue(kSize * kSize, kBlue);
+        const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
+        for (int level = 0; level < 4; ++level) {
+            const int size = level % 2 == 0 ? kSize : kSize / 2;
+            glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, size, size, 0, GL_RGBA, GL_UNSIGNED_BYTE,
+                         blue.data());
+        }
+        for (const Rgba color : {kRed, kGreen}) {
+            BindNewFramebuffer();
+            constexpr GLenum kPoints[] = {GL_COLOR_ATTACHMENT0, GL_COLOR_ATTACHMENT1};
+            for (int i : {0, 1})
+                glFramebufferTexture2D(GL_FRAMEBUFFER, kPoints[i], GL_TEXTURE_2D, texture, 2 * i);
+            glDrawBuffers(2, kPoints);
+            Clear(color);
+            for (const GLenum point : kPoints) {
+                glReadBuffer(point);
+                EXPECT_EQ(ReadPixel(0, 0), color);
+            }
+        }
+    });
+    End();
+}
+
 }  // namespace
