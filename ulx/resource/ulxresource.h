@@ -50,7 +50,7 @@ constexpr u32 kRangePrepared = 1u << 2;
 // time. So no rename leaves it with a copy that is still to run.
 constexpr u32 kWrittenAhead = 1u << 3;
 // Draws have the CPU look into the buffer, for indices or for what the shader's constants depend on. It would
-// wait for such a copy each time.
+// wait for such a copy each time, or do without the indices.
 constexpr u32 kReadByCpu = 1u << 4;
 // The application has updated bytes of the buffer that recorded draws read. So from now on each draw tells
 // which vertices it reads there; mostly they are others than those that the next update writes.
