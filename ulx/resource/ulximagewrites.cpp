@@ -160,7 +160,10 @@ void UlxImageWrites::Note(UlxContext* context, const UlxAliasedImage& aliasOf, U
     firstLayer += aliasOf.layer;
     endLayer += aliasOf.layer;
     const UlxMutexLock lock(context->shareGroup->mutex);
-    for (Write* write = first; write && write->memory == memory; write = write->next) {
+    // Where more layers than that are written in turn, the search would cost more than a write for each time.
+    constexpr u32 kMostInTurn = 16;
+    Write* write = first;
+    for (u32 i = 0; i < kMostInTurn && write && write->memory == memory; ++i, write = write->next) {
         if (write->TakesIn(slot, firstLayer, endLayer)) return write->area.Add(part);
     }
     // If only the writes to it hold the last image, it was deleted, and nobody will look for it. Memory of
@@ -174,7 +177,7 @@ void UlxImageWrites::Note(UlxContext* context, const UlxAliasedImage& aliasOf, U
             delete last;
         }
     }
-    auto* write = new (std::nothrow) Write{nullptr, slot, firstLayer, endLayer, first, UlxWrittenArea(part)};
+    write = new (std::nothrow) Write{nullptr, slot, firstLayer, endLayer, first, UlxWrittenArea(part)};
     if (!write) {
         if (context->shareGroup->IsShared()) context->cmdMgr->LoseCommands();
         return;

@@ -193,7 +193,7 @@ bool UlxResource::Move::SubmitCopies(Order order) const {
     };
     const bool isAhead = order == Order::BehindWrites &&
                          target->ForEachSlot(target->AllImages(), isInFront) &&
-                         context->unsubmittedMoves.IsEmpty() && context->cmdMgr->CanSubmitBlitsAhead();
+                         context->cmdMgr->CanSubmitBlitsAhead();
     if (isAhead) {
         context->cmdMgr->SubmitBlitsAhead();
     } else {

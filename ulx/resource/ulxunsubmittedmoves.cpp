@@ -49,10 +49,11 @@ UlxStatus UlxImageCopies::Record(UlxContext* context) const {
                                                         .destinationSlot = slot,
                                                         .leftOut = leftOut,
                                                         .neverAsync = !isPutOff});
+            // The next copy would take it along to where the images may have moved since.
+            context->imageWrites.Forget(context, *to);
         }
         return status == UlxStatus::Ok;
     });
-    context->imageWrites.Forget(context, *to);
     return status;
 }
 

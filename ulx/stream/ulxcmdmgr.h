@@ -109,10 +109,10 @@ public:
     // no timestamp left for a part of a flush, its commands go with the next.
     UlxStatus IssuePendingIB1s(UlxFlushReason reason, u32 submitFlags);
     bool CanSubmitPart() const { return NextPosition() < currentPosition; }
-    // For work that other contexts take for done. Blits that run in front of all buckets can go to the GPU at
-    // once, and the buckets stay open. False while a sync would hold them back, and when there is no
-    // timestamp left for them; the next flushes have many more then. A window's buffer that is late only
-    // holds them back if they write to it, as the flush has its fence.
+    // For work that other contexts take for done. Blits in front of all buckets can go to the GPU at once,
+    // and the buckets stay open. False while a sync would hold them back or copies of earlier moves may have
+    // to come first, and when no timestamp is left for them; the next flushes have many more then. A window's
+    // late buffer only holds them back if they write to it, as the flush has its fence.
     bool CanSubmitBlitsAhead();
     void SubmitBlitsAhead();
     void SetSubmitProperties(const UlxCmdMgrSubmitProperties& properties);

@@ -204,7 +204,8 @@ bool UlxCmdMgr::CanSubmitBlitsAhead() {
     constexpr u32 kMany = 1024;
     if (!CanSubmitPart()) ReserveTimestamps(kMany);
     return CanSubmitPart() && CanFlush() && !IsRecordOpen() && !lostCommands &&
-           !context->serverWaits.HaveOpenSync() && !context->backBuffers->IsWrittenInFront();
+           context->unsubmittedMoves.IsEmpty() && !context->serverWaits.HaveOpenSync() &&
+           !context->backBuffers->IsWrittenInFront();
 }
 
 void UlxCmdMgr::SubmitBlitsAhead() {

@@ -547,6 +547,63 @@ TEST_F(JoiningTest, AContextThatIsAlwaysLateWritesNothingTwice) {
     EXPECT_TRUE(PixelsAre(kUpper, kYellow));
 }
 
+// The first context's update among its draws moves the texture, and mustn't bring its old pixels later than
+// what others write then.
+TEST_F(JoiningTest, ALateUpdateLeavesWhatOthersWriteMeanwhile) {
+    constexpr GlRect kUpper = {0, kSize / 2, kSize, kSize / 2};
+    const EGLSurface pbuffer = NewPbuffer(kSize, kSize);
+    texture = NewTexture(kSize, kSize, Filled(kWhite).data());
+    EGLContext other = nullptr;
+    for (const Rgba color : {kRed, kGreen}) {
+        gates.AddWindowBuffer(kWindow);
+        Clear(kBlack);
+        Draw();
+        Upload(kLower, color);
+        Swap();
+        if (other) break;
+        other = NewContext(context);
+        Clear(kBlack);
+        Swap();
+        gates.Open();
+        glFinish();
+    }
+    Join([&] {
+        MakeCurrent(other, pbuffer);
+        const GateKeeper keeper(gates);
+        glBindTexture(GL_TEXTURE_2D, texture);
+        Upload(kUpper, kYellow);
+        glFinish();
+    });
+    NewFramebuffer(texture);
+    EXPECT_TRUE(PixelsAre(kLower, kGreen));
+    EXPECT_TRUE(PixelsAre(kUpper, kYellow));
+}
+
+// The second context has moved the texture and shared it. The third one has nothing to copy any more.
+TEST_F(JoiningTest, WhoJoinsLaterLeavesSharedTexturesAlone) {
+    constexpr GlRect kUpper = {0, kSize / 2, kSize, kSize / 2};
+    const EGLSurface pbuffer = NewPbuffer(kSize, kSize);
+    texture = NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
+    glTexStorage2D(GL_TEXTURE_2D, 2, GL_RGBA8, kSize, kSize);
+    Upload({0, 0, kSize, kSize}, kWhite);
+    Draw();
+    glFinish();
+    Draw();
+    Upload(kLower, kGreen);
+    Join([&] {
+        const EGLContext other = NewContext(context);
+        MakeCurrent(other, pbuffer);
+        NewImage(texture, other);
+        glBindTexture(GL_TEXTURE_2D, texture);
+        Upload(kUpper, kYellow);
+        glFinish();
+        NewContext(context);
+    });
+    NewFramebuffer(texture);
+    EXPECT_TRUE(PixelsAre(kLower, kGreen));
+    EXPECT_TRUE(PixelsAre(kUpper, kYellow));
+}
+
 // Copies that somebody who joins would have to repeat may run just then, and with them what comes behind
 // them.
 TEST_F(JoiningTest, TheLateBufferMayComeInThatVeryMoment) {
