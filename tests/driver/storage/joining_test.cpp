@@ -15,6 +15,7 @@ namespace {
 
 constexpr int kSize = 128;
 constexpr GlRect kLower = {0, 0, kSize, kSize / 2};
+constexpr GlRect kUpper = {0, kSize / 2, kSize, kSize / 2};
 
 class JoiningTest : public StorageTest {
 protected:
@@ -516,7 +517,6 @@ TEST_F(JoiningTest, GlyphsOfTwoContextsStay) {
 // The first context's frames are always late. What it has written long ago is done all the same, and mustn't
 // replace what the new one writes there.
 TEST_F(JoiningTest, AContextThatIsAlwaysLateWritesNothingTwice) {
-    constexpr GlRect kUpper = {0, kSize / 2, kSize, kSize / 2};
     const EGLSurface pbuffer = NewPbuffer(kSize, kSize);
     const GLuint red = NewTexture(kSize, kSize, Filled(kRed).data());
     texture = NewTexture(kSize, kSize, Filled(kWhite).data());
@@ -550,7 +550,6 @@ TEST_F(JoiningTest, AContextThatIsAlwaysLateWritesNothingTwice) {
 // The first context's update among its draws moves the texture, and mustn't bring its old pixels later than
 // what others write then.
 TEST_F(JoiningTest, ALateUpdateLeavesWhatOthersWriteMeanwhile) {
-    constexpr GlRect kUpper = {0, kSize / 2, kSize, kSize / 2};
     const EGLSurface pbuffer = NewPbuffer(kSize, kSize);
     texture = NewTexture(kSize, kSize, Filled(kWhite).data());
     EGLContext other = nullptr;
@@ -581,7 +580,6 @@ TEST_F(JoiningTest, ALateUpdateLeavesWhatOthersWriteMeanwhile) {
 
 // The second context has moved the texture and shared it. The third one has nothing to copy any more.
 TEST_F(JoiningTest, WhoJoinsLaterLeavesSharedTexturesAlone) {
-    constexpr GlRect kUpper = {0, kSize / 2, kSize, kSize / 2};
     const EGLSurface pbuffer = NewPbuffer(kSize, kSize);
     texture = NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
     glTexStorage2D(GL_TEXTURE_2D, 2, GL_RGBA8, kSize, kSize);
