@@ -82,6 +82,18 @@ protected:
         glTexSubImage2D(GL_TEXTURE_2D, 0, rect.x, rect.y, rect.width, rect.height, GL_RGBA, GL_UNSIGNED_BYTE,
                         Filled(color).data());
     }
+    // The first context writes the lower half of the texture, in green. Another one writes the upper half
+    // meanwhile, and both have to stay.
+    void FillUpperHalf() {
+        glBindTexture(GL_TEXTURE_2D, texture);
+        Upload(kUpper, kYellow);
+        glFinish();
+    }
+    void ExpectBothHalves() {
+        NewFramebuffer(texture);
+        EXPECT_TRUE(PixelsAre(kLower, kGreen));
+        EXPECT_TRUE(PixelsAre(kUpper, kYellow));
+    }
     void Draw(int level = 0) { DrawTexels("sampler2D", "texelFetch(source, p, level)", 16, 16, level); }
     // Of the bound texture, at the lower left and the upper right.
     std::vector<Rgba> Corners(int level = 0) {
@@ -537,14 +549,10 @@ TEST_F(JoiningTest, AContextThatIsAlwaysLateWritesNothingTwice) {
     Join([&] {
         MakeCurrent(NewContext(context), pbuffer);
         const GateKeeper keeper(late[1]);
-        glBindTexture(GL_TEXTURE_2D, texture);
-        Upload(kUpper, kYellow);
-        glFinish();
+        FillUpperHalf();
     });
     Draw();
-    NewFramebuffer(texture);
-    EXPECT_TRUE(PixelsAre(kLower, kGreen));
-    EXPECT_TRUE(PixelsAre(kUpper, kYellow));
+    ExpectBothHalves();
 }
 
 // The first context's update among its draws moves the texture, and mustn't bring its old pixels later than
@@ -569,13 +577,9 @@ TEST_F(JoiningTest, ALateUpdateLeavesWhatOthersWriteMeanwhile) {
     Join([&] {
         MakeCurrent(other, pbuffer);
         const GateKeeper keeper(gates);
-        glBindTexture(GL_TEXTURE_2D, texture);
-        Upload(kUpper, kYellow);
-        glFinish();
+        FillUpperHalf();
     });
-    NewFramebuffer(texture);
-    EXPECT_TRUE(PixelsAre(kLower, kGreen));
-    EXPECT_TRUE(PixelsAre(kUpper, kYellow));
+    ExpectBothHalves();
 }
 
 // The second context has moved the texture and shared it. The third one has nothing to copy any more.
@@ -592,14 +596,10 @@ TEST_F(JoiningTest, WhoJoinsLaterLeavesSharedTexturesAlone) {
         const EGLContext other = NewContext(context);
         MakeCurrent(other, pbuffer);
         NewImage(texture, other);
-        glBindTexture(GL_TEXTURE_2D, texture);
-        Upload(kUpper, kYellow);
-        glFinish();
+        FillUpperHalf();
         NewContext(context);
     });
-    NewFramebuffer(texture);
-    EXPECT_TRUE(PixelsAre(kLower, kGreen));
-    EXPECT_TRUE(PixelsAre(kUpper, kYellow));
+    ExpectBothHalves();
 }
 
 // Copies that somebody who joins would have to repeat may run just then, and with them what comes behind
