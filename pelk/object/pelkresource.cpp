@@ -86,6 +86,7 @@ UlxTileMode PelkResource::ChooseTileMode(const UlxContext* context, const PelkSu
 
 UlxStatus PelkResource::HwInitSubResource(UlxContext* context, UlxSubResource* subResource) {
     PelkSubResource* image = static_cast<PelkSubResource*>(subResource);
+    image->compressionSet = false;  // that was for the memory which the image is leaving
     image->tileMode = ChooseTileMode(context, *image);
     const std::span planes(image->planes, image->planeCount);
     const UlxPixelFormatInfo& info = UlxPixelInfo(image->format.pixelFormat);

@@ -70,6 +70,7 @@ UlxLentObject* Remember(UlxShareGroup& group, UlxGlObject* object, UlxGfxMem* me
     }
     object->IncRefCount();
     memory->IncRefCount();
+    memory->AddImage(false);
     return lent;
 }
 

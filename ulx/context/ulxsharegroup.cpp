@@ -59,6 +59,7 @@ void UlxLentObject::Release(UlxContext* context) {
         nextStorage->Destroy(context);
     }
     object->DecRefCount(context);
+    memory->RemoveImage();
     memory->DecRefCount(context);
     delete this;
 }

@@ -269,6 +269,7 @@ bool EglSubDriverImage::Init(UlxContext* context) {
     isProtected = native->IsProtected();
     memory = EglResources::CreateNativeMemory(native, UlxMemType::EGLImage,
                                               EglSubDriverHelper::DestroyExternalObject, nativeOperations);
+    if (memory) memory->AddImage(false);
     ULX_EGL_REFUSE_IF(!memory || !CreateResource(context, UlxResourceFlag::kAdoptsStorage), EGL_BAD_ALLOC,
                       "Image init or UlxGfxMem creation or Image resource creation failed");
 
@@ -294,6 +295,7 @@ bool EglSubDriverImage::Init(UlxContext* context) {
 
 EglSubDriverImage::~EglSubDriverImage() {
     if (memory) {
+        memory->RemoveImage();
         memory->DecRefCount(EglUlxContextAccess());
     } else if (native) {
         native->Destroy();
