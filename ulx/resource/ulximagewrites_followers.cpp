@@ -41,7 +41,7 @@ UlxContext* UlxImageWrites::FindWithoutFollower(UlxContext* context, const UlxRe
 }
 
 UlxStatus UlxImageWrites::ProvideFollowers(UlxContext* context, const UlxResource* images) {
-    if (!context->shareGroup->IsShared()) return UlxStatus::Ok;
+    if (!UlxHelperContext::IsBesideOthers(context)) return UlxStatus::Ok;
     const UlxMutexLock lock(context->shareGroup->mutex);
     while (const UlxContext* writer = FindWithoutFollower(context, images)) {
         const u32 id = writer->id;

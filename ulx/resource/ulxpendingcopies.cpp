@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxhelpercontext.h"
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/resource/ulxresource.h"
@@ -21,7 +22,7 @@ UlxStatus UlxPendingCopies::Run(UlxContext* context) {
     if (!first) return UlxStatus::Ok;
     // What was put off by a context that was alone may be run by one that has joined it. The first one's
     // writes to the old memory follow then, as behind any move.
-    const bool isShared = context->shareGroup->IsShared();
+    const bool isShared = UlxHelperContext::IsBesideOthers(context);
     if (isShared) ULX_TRY(UlxImageWrites::ProvideFollowers(context));
     const UlxCmdMgr& cmdMgr = *context->cmdMgr;
     const UlxLossWatch watch(cmdMgr);
