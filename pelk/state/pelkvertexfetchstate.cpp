@@ -56,7 +56,10 @@ void PelkVertexFetchState::WriteVfdState(UlxCmdBufType type) {
         out.Regs(PelkReg::VertexDecode, Pm4Records(values.decodes, count));
         out.Regs(PelkReg::VertexDestination, Pm4Records(values.destinations, count));
     });
-    if (pass == PelkPass::Render) marksEachDraw = api.vertexArray->MarkGfxMemInUse(context.cmdMgr);
+    if (pass != PelkPass::Render) return;
+    // The draw in front of a preamble has only told its vertices if the last state asked for it.
+    const bool asWhole = type != UlxCmdBufType::Render && !marksEachDraw;
+    marksEachDraw = api.vertexArray->MarkGfxMemInUse(context.cmdMgr, asWhole);
 }
 
 void PelkVertexFetchState::MarkVerticesOf(const UlxDrawDescriptor& draw) {

@@ -257,7 +257,7 @@ void UlxVertexArrayObject::ForEachServerInput(const Function& function) const {
     }
 }
 
-bool UlxVertexArrayObject::MarkGfxMemInUse(UlxCmdMgr* cmdMgr) {
+bool UlxVertexArrayObject::MarkGfxMemInUse(UlxCmdMgr* cmdMgr, bool asWhole) {
     if (usesCurrentValues) context->genericAttributes->MarkGfxMemInUse(cmdMgr);
     bool drawsTell = false;
     ForEachServerInput([&](const UlxVertexAttribute&, const UlxVertexBufferBinding& binding) {
@@ -265,7 +265,7 @@ bool UlxVertexArrayObject::MarkGfxMemInUse(UlxCmdMgr* cmdMgr) {
         const bool isMarkedByDraws = buffer.state & UlxResourceState::kUpdatedAmongDraws;
         drawsTell |= isMarkedByDraws;
         cmdMgr->GfxMemReferenced(buffer.GfxMem(0), UlxAccessType::Read,
-                                 isMarkedByDraws ? kUlxNoBytes : UlxMemRange());
+                                 isMarkedByDraws && !asWhole ? kUlxNoBytes : UlxMemRange());
     });
     return drawsTell;
 }

@@ -502,6 +502,25 @@ TEST_F(BufferUsesTest, NoVertexOfADrawChangesBehindIt) {
     EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
 }
 
+// The buffer is too large to be renamed, and its updates by another target leave the vertex input as it is.
+TEST_F(BufferUsesTest, TheFirstDrawOfAPassKeepsItsVertices) {
+    glUseProgram(
+        BuildProgram("layout(location = 0) in vec4 tint; out vec4 passed;"
+                     "void main() { passed = tint; gl_PointSize = 9.0; gl_Position = vec4(0, 0, 0, 1); }",
+                     "in vec4 passed; out vec4 color; void main() { color = passed; }"));
+    const GLuint buffer = ::NewBuffer(GL_ARRAY_BUFFER, std::vector<Rgba>(1 << 21, kGreen));
+    glVertexAttribPointer(0, 4, GL_UNSIGNED_BYTE, GL_TRUE, 0, nullptr);
+    glEnableVertexAttribArray(0);
+    glBindBuffer(GL_COPY_WRITE_BUFFER, buffer);
+    Rgba shown = kGreen;
+    for (const Rgba next : {kRed, kBlue, kWhite}) {
+        glDrawArrays(GL_POINTS, 0, 1);
+        glBufferSubData(GL_COPY_WRITE_BUFFER, 0, 4, &next);
+        EXPECT_EQ(ReadPixel(32, 32), shown);
+        shown = next;
+    }
+}
+
 // Few bytes change between draws. To copy the rest each time would take longer than the whole frame, and a
 // lot of memory.
 TEST_F(BufferUsesTest, ALargeBufferStaysForFewBytes) {
