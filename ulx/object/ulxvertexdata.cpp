@@ -275,8 +275,9 @@ void UlxVertexArrayObject::MarkVerticesInUse(UlxCmdMgr* cmdMgr, const UlxDrawDes
     const u32 instances = draw.indirect ? ~0u : draw.instanceCount;
     UlxIndexRange vertices;
     ForEachServerInput([&](const UlxVertexAttribute& attribute, const UlxVertexBufferBinding& binding) {
-        const UlxResource& buffer = *binding.buffer->resource;
+        UlxResource& buffer = *binding.buffer->resource;
         if (!(buffer.state & UlxResourceState::kUpdatedAmongDraws)) return;
+        if (binding.divisor == 0 && draw.indexed) buffer.state |= UlxResourceState::kIndexed;
         if (binding.divisor == 0 && vertices.count == 0) vertices = FindVertices(context, draw);
         const ArraySpan span = SpanOf(attribute, binding, vertices, instances);
         const u64 start = buffer.AllocOffset(0) + binding.offset + attribute.relativeOffset + span.skip;

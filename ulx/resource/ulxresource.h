@@ -55,6 +55,8 @@ constexpr u32 kReadByCpu = 1u << 4;
 // The application has updated bytes of the buffer that recorded draws read. So from now on each draw tells
 // which vertices it reads there; mostly they are others than those that the next update writes.
 constexpr u32 kUpdatedAmongDraws = 1u << 5;
+// And draws name these vertices by indices, which the CPU looks at for that.
+constexpr u32 kIndexed = 1u << 6;
 }  // namespace UlxResourceState
 
 struct UlxResourceCreateData {

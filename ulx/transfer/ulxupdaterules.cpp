@@ -184,10 +184,15 @@ bool UlxTransfer::IsReadByDraws(UlxContext* context, const UlxResource& buffer, 
 
 void UlxTransfer::NoteUpdate(UlxContext* context, const UlxResource& buffer, const UlxBox& bytes) {
     constexpr u32 kMost = 1 << 17;
-    const bool isPart = bytes.Width() < buffer.SubResource(0)->width;
+    const UlxBox all = buffer.SubResource(0)->WholeBox();
+    if (bytes.Width() == all.Width() || !(buffer.state & UlxResourceState::kUpdatedAmongDraws)) return;
     u32& allowed = context->submit.indexBytesAllowed;
-    if (isPart && buffer.state & UlxResourceState::kUpdatedAmongDraws)
-        allowed += std::min(bytes.Width(), kMost - allowed);
+    u32& read = context->submit.indexBytesRead;
+    // What the CPU has read has just saved a render pass.
+    if (buffer.state & UlxResourceState::kIndexed && !IsReadByDraws(context, buffer, bytes) &&
+        IsReadByDraws(context, buffer, all))
+        allowed -= std::exchange(read, 0);
+    allowed += std::min(bytes.Width(), kMost - allowed);
 }
 
 bool UlxTransfer::MayChangeAhead(UlxContext* context, const UlxResource& buffer, const UlxBox& bytes) {

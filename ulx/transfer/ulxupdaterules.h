@@ -49,7 +49,7 @@ bool IsWorthRename(UlxContext* context, const UlxResource& resource, u32 slot);
 bool IsReadByDraws(UlxContext* context, const UlxResource& buffer, const UlxBox& bytes);
 // For each update, behind that note. Where an application writes vertices among its draws, it's worth knowing
 // which ones an indexed draw reads. So for each byte that it writes, the CPU may look at one of indices. As
-// that takes up to 10 ns, all that it reads between two flushes is no dearer than another render pass.
+// that takes up to 10 ns, all that it reads until that saves a render pass is no dearer than another one.
 void NoteUpdate(UlxContext* context, const UlxResource& buffer, const UlxBox& bytes);
 // Whether an update of these bytes may run in front of all draws. They may use others.
 bool MayChangeAhead(UlxContext* context, const UlxResource& buffer, const UlxBox& bytes);
