@@ -25,6 +25,8 @@ namespace {
 // A validation may blit, which undoes what it has done. The second time it finds nothing left to prepare,
 // unless another context has packed or detiled a texture meanwhile.
 constexpr u32 kMostValidations = 5;
+// But the commands of a draw without an open access would belong to the next blit.
+constexpr u32 kMostForAccess = 100;
 
 // Bits of the setting commandStreamMarkers, and the words by which tools know the markers.
 constexpr u32 kMarkDraws = 1u << 4, kMarkDispatches = 1u << 5;
@@ -261,12 +263,16 @@ bool UlxDrawValidation::ValidateGfxState(UlxContext* context, const UlxDrawDescr
     if (api.vertexArray->usesClientArrays) api.gfxDirtyBits |= UlxGfxDirty::kVertexAttribs;
 
     u32 dirty = 0;
-    for (u32 turn = 0; turn < kMostValidations; ++turn) {
+    for (u32 turn = 0; turn < (context->buckets->IsAccessOpen() ? kMostValidations : kMostForAccess); ++turn) {
         dirty |= ValidateBoundState(context, draw);
         if (context->drawSkipMask != 0) return false;
         // Even by sampling a texture another context may have moved it since its unit was validated.
         FollowOtherContexts(context);
         if (api.gfxDirtyBits == 0 && context->buckets->IsAccessOpen()) break;
+    }
+    if (!context->buckets->IsAccessOpen()) {
+        context->SetError(UlxStatus::OutOfMemory);
+        return false;
     }
     if (dirty & (kOfEffects | UlxRenderModes::kOfReasons)) context->draws.effects = FindEffects(context);
     UlxInvalidation::SetInvalidateMasks(api.drawFramebuffer, context->draws.effects.written);
