@@ -16,8 +16,8 @@ get_filename_component(ARM_SYSROOT "${CMAKE_CURRENT_LIST_DIR}/../build/arm-sysro
 set(ARM_LIBRARIES ${ARM_SYSROOT}/usr/lib/arm-linux-gnueabi ${ARM_SYSROOT}/lib/arm-linux-gnueabi)
 set(CMAKE_LIBRARY_PATH ${ARM_LIBRARIES})
 foreach(folder ${ARM_LIBRARIES})
-    string(APPEND CMAKE_EXE_LINKER_FLAGS_INIT " -L${folder} -Wl,-rpath-link,${folder}")
-    string(APPEND CMAKE_SHARED_LINKER_FLAGS_INIT " -L${folder}")
+    string(APPEND CMAKE_EXE_LINKER_FLAGS_INIT " \"-L${folder}\" \"-Wl,-rpath-link,${folder}\"")
+    string(APPEND CMAKE_SHARED_LINKER_FLAGS_INIT " \"-L${folder}\"")
 endforeach()
 list(JOIN ARM_LIBRARIES ":" library_path)
 set(CMAKE_CROSSCOMPILING_EMULATOR

@@ -29,7 +29,7 @@ protected:
     }
     // What the script prints for logs with these contents.
     static std::string Report(const std::vector<std::string>& logs) {
-        std::string command = "timeout 60 " ULX_REPORT_SCRIPT;
+        std::string command = "timeout 60 '" ULX_REPORT_SCRIPT "'";
         for (const std::string& log : logs) {
             const std::string name = kFolder + std::to_string(&log - &logs[0]);
             WritePhoneFile(name, log);
