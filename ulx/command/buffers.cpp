@@ -211,7 +211,7 @@ void UlxContext::GlCopyBufferSubData(GLenum readTarget, GLenum writeTarget, GLin
             (void)UlxTransfer::UpdateSubResourceRename(this, to, 0, &written, nullptr,
                                                        UlxTransfer::Rename::IfBusy);
     }
-    UlxTransfer::NoteUpdate(this, *copy.to->resource, written);
+    UlxTransfer::AllowIndexReads(this, *copy.to->resource, written);
     const bool copied = CopyWithGpu(this, copy) == UlxStatus::Ok || CopyWithCpu(this, copy) == UlxStatus::Ok;
     UlxFinishBufferChange(this, writeTarget, copied ? UlxStatus::Ok : UlxStatus::OutOfMemory);
 }

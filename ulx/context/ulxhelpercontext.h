@@ -27,7 +27,7 @@ public:
 
     // Work in place has to come behind all that is still to be written there, so that there is no helper for
     // it then. After a move that follows. What is to be shared with other groups also has a helper if the
-    // context is alone.
+    // context is alone, or the resource has no contents yet.
     enum class Work { Move, InPlace, Share };
     UlxHelperContext(UlxContext* context, UlxResource& resource, Work work);
     ~UlxHelperContext();  // the GPU has done the work

@@ -263,7 +263,8 @@ bool UlxDrawValidation::ValidateGfxState(UlxContext* context, const UlxDrawDescr
     if (api.vertexArray->usesClientArrays) api.gfxDirtyBits |= UlxGfxDirty::kVertexAttribs;
 
     u32 dirty = 0;
-    for (u32 turn = 0; turn < (context->buckets->IsAccessOpen() ? kMostValidations : kMostForAccess); ++turn) {
+    for (u32 turn = 0; turn < (context->buckets->IsAccessOpen() ? kMostValidations : kMostForAccess);
+         ++turn) {
         dirty |= ValidateBoundState(context, draw);
         if (context->drawSkipMask != 0) return false;
         // Even by sampling a texture another context may have moved it since its unit was validated.

@@ -38,7 +38,7 @@ ArraySpan SpanOf(const UlxVertexAttribute& attribute, const UlxVertexBufferBindi
 }
 
 // The indices of the current draw, if the CPU can look at them without a wait, and may
-// (UlxTransfer::NoteUpdate).
+// (UlxTransfer::AllowIndexReads).
 const void* GlanceAtIndices(UlxContext* context, u32 count) {
     // Others may write there while the commands are on their way.
     constexpr u32 kOpenToOthers = UlxResourceFlag::kAdoptsStorage | UlxResourceFlag::kStaysMapped;

@@ -91,13 +91,13 @@ bool UlxEarlyMoves::IsSettled(const UlxContext* context, const UlxImageCopies& m
     if (move.owner->HolderCount() == holds) return true;
     // Images that have left EGL images have nothing to do with what is written there from now on, so that
     // idle framebuffers don't count. What the context itself has written before has been taken along.
-    const bool isForOthers = move.from->flags & UlxResourceFlag::kHasOwnImages && context->buckets;
+    const bool hasLeftEglImages = move.from->flags & UlxResourceFlag::kHasOwnImages && context->buckets;
     for (u32 slot = 0; slot < move.from->slotCount; ++slot) {
         const UlxGfxMem* memory = move.from->GfxMem(slot);
         if (!memory) continue;
         const u32 users = memory->UserCount();
-        if (isForOthers ? users != HoldsOn(memory, *context->buckets)
-                        : users != 0 || memory->HasFramebuffers())
+        if (hasLeftEglImages ? users != HoldsOn(memory, *context->buckets)
+                             : users != 0 || memory->HasFramebuffers())
             return false;
         // A move that has led there needs this one to lead on.
         for (const UlxImageCopies* other = first; other; other = other->next) {

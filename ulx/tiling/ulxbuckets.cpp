@@ -210,7 +210,8 @@ void UlxBuckets::BucketProcessingSetup() {
     UlxInvalidation::BeginAccess(framebuffer);
     ChooseBucket(framebuffer);
     AssureOneEmptyBucket();
-    // Who moves images remembers it only if somebody uses their old memory, as the access does from here on.
+    // Another context may have moved an image since. Who moves images remembers it only if somebody uses
+    // their old memory, as the access does from here on.
     const UlxMutexLock lock(context->shareGroup->mutex);
     const UlxRenderingLayout& layout = *framebuffer->renderingLayouts[0];
     if (layout.valid && UlxLayout::IsOutdated(layout, *framebuffer)) return BucketProcessingSetup();

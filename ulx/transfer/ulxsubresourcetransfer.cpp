@@ -157,7 +157,7 @@ UlxStatus UpdateBuffer(UlxContext* context, UlxResource* buffer, const UlxBox& b
     const bool isFree = memory->IsFree(context, buffer->RangeInMemory(bytes));
     const bool isRead = !isFree && IsReadByDraws(context, *buffer, bytes);
     if (isRead) buffer->state |= UlxResourceState::kUpdatedAmongDraws;
-    NoteUpdate(context, *buffer, bytes);
+    AllowIndexReads(context, *buffer, bytes);
     if (isFree) return source ? UpdateSubResourceDirect(context, buffer, 0, bytes, *source) : UlxStatus::Ok;
 
     const UlxTimestampStatus use = memory->UsageStatus(context, UlxAccessType::ReadWrite);

@@ -182,7 +182,7 @@ bool UlxTransfer::IsReadByDraws(UlxContext* context, const UlxResource& buffer, 
     return memory && memory->IsReadByBuckets(context, buffer.RangeInMemory(bytes));
 }
 
-void UlxTransfer::NoteUpdate(UlxContext* context, const UlxResource& buffer, const UlxBox& bytes) {
+void UlxTransfer::AllowIndexReads(UlxContext* context, const UlxResource& buffer, const UlxBox& bytes) {
     constexpr u32 kMost = 1 << 17;
     const UlxBox all = buffer.SubResource(0)->WholeBox();
     if (bytes.Width() == all.Width() || !(buffer.state & UlxResourceState::kUpdatedAmongDraws)) return;

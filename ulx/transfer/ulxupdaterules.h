@@ -50,7 +50,7 @@ bool IsReadByDraws(UlxContext* context, const UlxResource& buffer, const UlxBox&
 // For each update, behind that note. Where an application writes vertices among its draws, it's worth knowing
 // which ones an indexed draw reads. So for each byte that it writes, the CPU may look at one of indices. As
 // that takes up to 10 ns, all that it reads until that saves a render pass is no dearer than another one.
-void NoteUpdate(UlxContext* context, const UlxResource& buffer, const UlxBox& bytes);
+void AllowIndexReads(UlxContext* context, const UlxResource& buffer, const UlxBox& bytes);
 // Whether an update of these bytes may run in front of all draws. They may use others.
 bool MayChangeAhead(UlxContext* context, const UlxResource& buffer, const UlxBox& bytes);
 // Whether it's better to rename the buffer than to have the GPU write to it, though no recorded draw reads
