@@ -32,21 +32,23 @@ void ForEachStorageBlock(const UlxPipeline& pipeline, PelkWork work, const Funct
 }  // namespace
 
 bool PelkStorageState::ValidateImgTexObjects(PelkWork work) {
-    UlxBitField32 processed;
+    // To prepare an image may move its texture. That marks all units that have it, for the next turn.
+    const UlxBitField32 dirty = api.dirtyImageUnits;
     u32 failure = 0;
+    for (const UlxLinkedProgram* program : api.pipeline->ProgramsOf(work == PelkWork::Dispatch))
+        api.dirtyImageUnits.ResetBitsMask(program->tables->images.units);
     for (const UlxLinkedProgram* program : api.pipeline->ProgramsOf(work == PelkWork::Dispatch)) {
         const UlxActiveImageInfo& images = program->tables->images;
         for (const UlxImageDesc& record : std::span(images.descs, images.count)) {
-            if (!failure && api.dirtyImageUnits.IsBitSet(record.unit)) failure = ValidateImage(record, work);
+            if (!failure && dirty.IsBitSet(record.unit)) failure = ValidateImage(record, work);
         }
-        processed.SetBitsMask(images.units);
     }
     if (work == PelkWork::Dispatch) {
         context.dispatchSkipMask = (context.dispatchSkipMask & ~kImageSkips) | failure;
     } else if (failure) {
         context.drawSkipMask |= UlxDrawSkip::kImages;
     }
-    if (!failure) api.dirtyImageUnits.ResetBitsMask(processed);
+    if (failure) api.dirtyImageUnits.SetBitsMask(dirty);
     return !failure;
 }
 
