@@ -82,7 +82,8 @@ bool MatchesTarget(const UlxCopiedImage& side) {
 
 bool IsComplete(UlxContext* context, const UlxCopiedImage& side) {
     UlxMutexLock lock(context->shareGroup->mutex);
-    return !side.texture || side.texture->IsConsistent(nullptr);
+    // A copy filters nothing, and programs with sampler objects leave the texture's own filters alone.
+    return !side.texture || side.texture->HasConsistentLevels(*side.texture->sampler);
 }
 
 bool HasLevel(const UlxCopiedImage& side) {

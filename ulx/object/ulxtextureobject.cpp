@@ -257,7 +257,8 @@ bool UlxTextureObject::IsConsistent(const UlxSamplerObject* unitSampler) {
     return verified.withOwnSampler = CheckTexSamplerConsistency(*sampler);
 }
 
-bool UlxTextureObject::CheckTexSamplerConsistency(const UlxSamplerObject& state) {
+bool UlxTextureObject::HasConsistentLevels(const UlxSamplerObject& state) {
+    if (!resource) return false;
     if (dimension == UlxDimensionType::Buffer) return BufferTextureSize() != 0;
     const UlxSubResource* base = Image(BaseLevel());
     if (!base || !base->IsDefined() || base->WholeBox().IsEmpty()) return false;
@@ -271,6 +272,14 @@ bool UlxTextureObject::CheckTexSamplerConsistency(const UlxSamplerObject& state)
         if (!IsMipChainConsistent()) return false;
         verified.mipChain = true;
     }
+    return true;
+}
+
+bool UlxTextureObject::CheckTexSamplerConsistency(const UlxSamplerObject& state) {
+    if (!HasConsistentLevels(state)) return false;
+    if (dimension == UlxDimensionType::Buffer) return true;
+    const UlxSubResource* base = Image(BaseLevel());
+    if (base->samples != 0) return true;
     const bool nearest = state.magFilter == GL_NEAREST &&
                          (state.minFilter == GL_NEAREST || state.minFilter == GL_NEAREST_MIPMAP_NEAREST);
     if (!nearest && !CanFilterLinearly(*base, state)) return false;
