@@ -258,7 +258,6 @@ bool UlxTextureObject::IsConsistent(const UlxSamplerObject* unitSampler) {
 }
 
 bool UlxTextureObject::HasConsistentLevels(const UlxSamplerObject& state) {
-    if (!resource) return false;
     if (dimension == UlxDimensionType::Buffer) return BufferTextureSize() != 0;
     const UlxSubResource* base = Image(BaseLevel());
     if (!base || !base->IsDefined() || base->WholeBox().IsEmpty()) return false;

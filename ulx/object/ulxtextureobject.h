@@ -73,7 +73,7 @@ public:
     // Whether it can be sampled: with its own sampler state when there is no sampler object. The caller has
     // the lock of the share group.
     bool IsConsistent(const UlxSamplerObject* sampler);
-    // The same, but for whether the filters suit the format.
+    // The same, except that the filters needn't suit the format.
     bool HasConsistentLevels(const UlxSamplerObject& sampler);
     bool IsImageConsistent(const UlxTextureUsage& usage) const;
     // Whether the six faces of a level are alike; true for other textures than cube maps.

@@ -212,6 +212,13 @@ TEST_F(TextureErrors, ImageCopies) {
     EXPECT_GL_ERROR(copy(b, k2D, 0, 0, 4, 2), kValue);
     EXPECT_GL_ERROR(copy(narrow, k2D), kOperation, "different sizes");
     EXPECT_GL_ERROR(copy(multisampled, GL_RENDERBUFFER), kOperation, "number of samples");
+    // Nothing is filtered, so these may keep the default filters, with which they can't be sampled.
+    for (const GLenum format : {GL_RGBA32I, GL_R8UI, GL_DEPTH_COMPONENT16, GL_DEPTH32F_STENCIL8}) {
+        const GLuint unfiltered = BindNewTexture(k2D);
+        glTexStorage2D(k2D, 2, format, 8, 8);
+        EXPECT_GL_ERROR(glCopyImageSubData(unfiltered, k2D, 0, 0, 0, 0, unfiltered, k2D, 1, 0, 0, 0, 4, 4, 1),
+                        GL_NO_ERROR);
+    }
 }
 
 TEST_F(TextureErrors, CopiesFromTheFramebufferAndMipmaps) {
