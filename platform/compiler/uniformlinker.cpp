@@ -41,25 +41,24 @@ const StageLimits& LimitsOf(const Shader& shader) {
 }
 
 // The vectors that uniforms fill when narrow ones share them, the way the language defines it: wide
-// ones first, each in a run of whole rows of its own columns. A limit of components also allows what fits
-// with the elements of arrays one right after the other.
+// ones first, each in a run of whole rows of its own columns. Where components are limited, only they count.
 uint32_t PackedVectors(const Shader& shader, uint32_t limit, bool limitsComponents) {
     struct Item {
         uint32_t width, rows;
     };
     std::vector<Item> items;
-    uint64_t components = 0, inOrder = 0;
+    uint64_t components = 0;
     for (const Variable& variable : shader.variables) {
         if (variable.kind != VariableKind::Uniform) continue;
         for (const Member& member : variable.members) {
             if (!member.Used() || IsOpaque(member.type)) continue;
             items.push_back({ComponentCount(member.type), VectorCount(member.type) * member.ElementCount()});
             components += items.back().width * items.back().rows;
-            inOrder += DivideRoundUp(items.back().width * items.back().rows, 4u);
         }
     }
-    if (components / 4 > limit) return static_cast<uint32_t>(components / 4);  // however they are packed
-    if (limitsComponents && inOrder <= limit) return static_cast<uint32_t>(inOrder);
+    // The fewest, however they are packed.
+    uint32_t fewest = static_cast<uint32_t>(DivideRoundUp(components, uint64_t{4}));
+    if (limitsComponents || fewest > limit) return fewest;
     std::sort(items.begin(), items.end(), [](const Item& a, const Item& b) {
         return a.width != b.width ? a.width > b.width : a.rows > b.rows;
     });

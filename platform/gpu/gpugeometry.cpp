@@ -49,9 +49,8 @@ void GeometryStage::EmitVertex(const Invocation& from) {
     std::copy_n(strip.end() - corners, corners, vertices.begin());
     if (corners == 3 && strip.size() % 2 == 0) std::swap(vertices[0], vertices[1]);
     ++machine.counts.statistics[kGeometryPrimitives];
-    // Where there is one, all is drawn to it, whatever the shader says.
-    uint32_t layer = layers == 1 || layerRegister == kNoRegister ? 0 : from.registers[layerRegister].u;
-    if (layer < layers) next.Take({{vertices.data(), corners}, primitive.id, layer});
+    uint32_t layer = layerRegister == kNoRegister ? 0 : from.registers[layerRegister].u;
+    if (layers == 1 || layer < layers) next.Take({{vertices.data(), corners}, primitive.id, layer});
 }
 
 }  // namespace gpu

@@ -61,9 +61,10 @@ Rasterizer::Rasterizer(Machine& machine, const OutputRegisters& outputs, Rect* e
     if (!extent) fragments.emplace(machine, backend.emplace(machine));
 }
 
-// The buffers of a layer are others, with pixels and tests of their own.
+// The buffers of a layer are others, with pixels and tests of their own. Where there is one, all is drawn to
+// it, whatever layer the fragment shader reads.
 void Rasterizer::SelectLayer(uint32_t layer) {
-    if (extent || layer == selectedLayer) return;
+    if (extent || layer == selectedLayer || Bits(machine.Read(reg::kLayerCount), 0, 11) == 0) return;
     selectedLayer = layer;
     fragments.emplace(machine, backend.emplace(machine, layer));
 }

@@ -179,6 +179,23 @@ TEST_P(GeometryTest, LayersAreRenderedApart) {
     }
 }
 
+// The shader may choose a layer all the same, and fragments read which.
+TEST_P(GeometryTest, AFramebufferWithoutLayersShowsAll) {
+    glUseProgram(Build(kVertexNumbers,
+                       "layout(points) in; layout(triangle_strip, max_vertices = 3) out; void main() {"
+                       "  for (int i = 0; i < 3; ++i) { gl_Layer = 2;"
+                       "    gl_Position = vec4(4 * (i & 1) - 1, 4 * (i >> 1) - 1, 0, 1); EmitVertex(); } }",
+                       "out vec4 color; void main() { color = vec4(1, gl_Layer == 2, 0, 1); }"));
+    const GLuint layers = BindNewTexture(GL_TEXTURE_2D_ARRAY);
+    glTexStorage3D(GL_TEXTURE_2D_ARRAY, 1, GL_RGBA8, 16, 16, 3);
+    for (const GLuint framebuffer : {0u, BindNewFramebuffer()}) {
+        glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
+        if (framebuffer) glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, layers, 0, 1);
+        glDrawArrays(GL_POINTS, 0, 1);
+        EXPECT_EQ(ReadPixel(8, 8), kYellow) << framebuffer;
+    }
+}
+
 TEST_P(GeometryTest, AFramebufferWithoutImagesHasItsLayers) {
     BindNewFramebuffer();
     for (const auto& [parameter, value] : {std::pair{GL_FRAMEBUFFER_DEFAULT_WIDTH, 8},

@@ -85,6 +85,30 @@ TEST_F(ResultsTest, FragmentsWriteCountersBuffersAndImages) {
                       "imageLoad(image, ivec2(39, 1)).x == 30u && imageLoad(image, ivec2(40, 0)).x == 0u"));
 }
 
+// As many as are announced, whatever vectors they would fill.
+TEST_F(ResultsTest, ComputeShadersHaveTheirUniformComponents) {
+    const GLint count = Integer(GL_MAX_COMPUTE_UNIFORM_COMPONENTS) - 3;
+    for (const GLint size : {count, count + 1}) {
+        const std::string text =
+            "#version 310 es\nlayout(local_size_x = 1) in; const int size = " + std::to_string(size) +
+            "; uniform uint a[size]; uniform uvec3 b;"
+            "layout(std430, binding = 0) buffer B { uint sum; };"
+            "void main() { sum = b.z; for (int i = 0; i < size; ++i) sum += a[i]; }";
+        const char* source = text.c_str();
+        const GLuint program = glCreateShaderProgramv(GL_COMPUTE_SHADER, 1, &source);
+        GLint linked = 0;
+        glGetProgramiv(program, GL_LINK_STATUS, &linked);
+        ASSERT_EQ(linked, size == count);
+        if (!linked) continue;
+        glUseProgram(program);
+        glUniform1uiv(glGetUniformLocation(program, "a"), size, Words(size, 2).data());
+        glUniform3ui(glGetUniformLocation(program, "b"), 0, 0, 5);
+        BindZeros(GL_SHADER_STORAGE_BUFFER, 0, 1);
+        glDispatchCompute(1, 1, 1);
+        EXPECT_EQ(Contents(GL_SHADER_STORAGE_BUFFER, 1), Words{2 * GLuint(size) + 5});
+    }
+}
+
 // Once, however many bins there are, and only whole primitives.
 TEST_F(ResultsTest, SeparateProgramsKeepTheirStorageBlocksApart) {
     const char* sources[] = {
