@@ -3,6 +3,7 @@
 
 #include "include/clglinterop.h"
 #include "tests/driver/storage/storagetest.h"
+#include "ulx/format/ulxpixelformat.h"
 
 namespace {
 
@@ -143,6 +144,28 @@ TEST_F(OpenClTest, ATextureThatIsGivenBackIsStillTheSourceOfItsEglImage) {
     NewEmptyTexture(GL_TEXTURE_2D);
     glEGLImageTargetTexture2DOES(GL_TEXTURE_2D, image);
     EXPECT_TRUE(Same(Sampled(4, 4), red));
+}
+
+TEST_F(OpenClTest, ATextureIsLentBehindItsMoveOutOfANativeBufferThatIsLentToo) {
+    const EGLClientBuffer buffer = windowtest::CreateBuffer({16, 16, ZEB_PIXELFORMAT_R8G8B8A8_UNORM});
+    const EGLImageKHR image = eglCreateImageKHR(display, nullptr, EGL_NATIVE_BUFFER_ANDROID, buffer, nullptr);
+    GLuint textures[2];
+    for (GLuint& texture : textures) {
+        texture = NewEmptyTexture(GL_TEXTURE_2D);
+        glEGLImageTargetTexture2DOES(GL_TEXTURE_2D, image);
+    }
+    gl2_texture_object_data_t shared, own;
+    ASSERT_EQ(DRIVER(gl_create_from_texture)(cl, textures[0], GL_TEXTURE_2D, &shared), 0);
+    glGenerateMipmap(GL_TEXTURE_2D);
+    const std::vector<Rgba> pixels = RandomPixels(16 * 16);
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 16, 16, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+    NewFramebuffer(textures[0]);
+    Clear(kRed);
+    ASSERT_EQ(DRIVER(gl_create_from_texture)(cl, textures[1], GL_TEXTURE_2D, &own), 0);
+    EXPECT_TRUE(Same(At(own.memory, 7 * own.pitch, 64), Bytes(&pixels[7 * 16].r, &pixels[8 * 16].r)));
+    EXPECT_TRUE(Same(At(shared.memory, 7 * shared.pitch, 4), {255, 0, 0, 255}));
+    for (const GLuint texture : textures) DRIVER(gl_delete_texture_ref)(cl, texture);
+    windowtest::DestroyBuffer(buffer);
 }
 
 // With one level and the default filter the cube map is incomplete, so that its faces aren't packed.

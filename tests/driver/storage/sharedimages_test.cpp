@@ -1,4 +1,5 @@
 #include "tests/driver/storage/sharedpictures.h"
+#include "ulx/format/ulxpixelformat.h"
 
 // What becomes of an image that a late context writes to, when others move it meanwhile.
 
@@ -240,19 +241,25 @@ TEST_F(SharedImagesThreadTest, TheOtherLevelsOutlastOneThatIsDefinedAnew) {
 TEST_F(SharedImagesThreadTest, ATextureWithAMipChainOfItsOwnHasLeftItsEglImage) {
     constexpr int kSize = 32;
     enum class Recorded { Nothing, ToTexture, ToSource };
-    for (int i = 0; i < 6; ++i) {
-        const auto recorded = Recorded(i / 2);
-        const bool isLate = i % 2 == 1;
-        SCOPED_TRACE(testing::Message() << "recorded " << int(recorded) << (isLate ? ", late" : ""));
+    for (int i = 0; i < 12; ++i) {
+        const auto recorded = Recorded(i / 4);
+        const bool isLate = i % 2 == 1, isNative = i / 2 % 2 == 1;
+        SCOPED_TRACE(testing::Message() << "recorded " << int(recorded) << (isLate ? ", late" : "")
+                                        << (isNative ? ", of a native buffer" : ""));
         Restart();
         Create(2);
         Worker &owner = *contexts[0].worker, &other = *contexts[1].worker;
         const std::vector<Rgba> blue(kSize * kSize, kBlue), green(kSize * kSize, kGreen);
+        const EGLClientBuffer buffer =
+            windowtest::CreateBuffer({kSize, kSize, ZEB_PIXELFORMAT_R8G8B8A8_UNORM});
         GLuint source = 0, texture = 0;
         owner.Do([&] {
-            source = NewTexture(kSize, kSize, blue.data());
-            const EGLImageKHR image = eglCreateImageKHR(display, context, EGL_GL_TEXTURE_2D_KHR,
-                                                        EGLClientBuffer(std::uintptr_t(source)), nullptr);
+            source = isNative ? NewEmptyTexture(GL_TEXTURE_2D) : NewTexture(kSize, kSize, blue.data());
+            const EGLImageKHR image =
+                isNative ? eglCreateImageKHR(display, nullptr, EGL_NATIVE_BUFFER_ANDROID, buffer, nullptr)
+                         : eglCreateImageKHR(display, context, EGL_GL_TEXTURE_2D_KHR,
+                                             EGLClientBuffer(std::uintptr_t(source)), nullptr);
+            if (isNative) glEGLImageTargetTexture2DOES(GL_TEXTURE_2D, image);
             texture = NewEmptyTexture(GL_TEXTURE_2D);
             glEGLImageTargetTexture2DOES(GL_TEXTURE_2D, image);
             glFinish();
@@ -281,6 +288,7 @@ TEST_F(SharedImagesThreadTest, ATextureWithAMipChainOfItsOwnHasLeftItsEglImage) 
             EXPECT_TRUE(PixelsAre({0, 0, kSize, kSize}, kGreen));
         });
         End();
+        windowtest::DestroyBuffer(buffer);
     }
 }
 
