@@ -163,8 +163,9 @@ public:
     // The context, if there is one, serves the release of the memory.
     void DecRefCount(UlxContext* context);
     u32 HolderCount() const { return u32(holders.load(std::memory_order_acquire)); }
-    // Tells of a holder that it is an image that lies there. Whoever writes to that holds the memory once
-    // more. An alias is only another name of an image, as EGL images are.
+    // Tells of a holder that it is an image that lies there, or only keeps the memory for somebody outside,
+    // such as OpenCL. Commands that write there hold it once more. An alias is only another name of an image,
+    // as EGL images are.
     void AddImage(bool isAlias) {
         holders.fetch_add(kImageHolder, std::memory_order_relaxed);
         if (isAlias) hasHadAliases = true;
