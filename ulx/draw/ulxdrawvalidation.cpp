@@ -23,9 +23,10 @@
 namespace {
 
 // A validation may blit, which undoes what it has done. The second time it finds nothing left to prepare,
-// unless another context has packed or detiled a texture meanwhile.
+// unless another context has packed or detiled a texture meanwhile. The last one is taken as it is: what has
+// moved since is followed by the next draw or dispatch.
 constexpr u32 kMostValidations = 5;
-// But the commands of a draw without an open access would belong to the next blit.
+// But a draw can't do without its access.
 constexpr u32 kMostForAccess = 100;
 
 // Bits of the setting commandStreamMarkers, and the words by which tools know the markers.
@@ -89,6 +90,12 @@ inline void FollowOtherContexts(UlxContext* context) {
 void HoldProgram(UlxContext* context) {
     UlxApiState& api = context->api;
     if (api.heldProgram != api.program) UlxRef(context, std::exchange(api.heldProgram, api.program)).Reset();
+}
+
+// Otherwise the preamble behind the draw begins another access. That may blit, and the draw's commands would
+// belong to the blit.
+bool HasAccess(const UlxContext* context) {
+    return context->buckets->IsAccessOpen() && context->api.drawFramebuffer->renderingLayouts[0]->valid;
 }
 
 // False when there is nothing to render to.
@@ -263,17 +270,18 @@ bool UlxDrawValidation::ValidateGfxState(UlxContext* context, const UlxDrawDescr
     if (api.vertexArray->usesClientArrays) api.gfxDirtyBits |= UlxGfxDirty::kVertexAttribs;
 
     u32 dirty = 0;
-    for (u32 turn = 0; turn < (context->buckets->IsAccessOpen() ? kMostValidations : kMostForAccess);
-         ++turn) {
+    for (u32 turn = 1;; ++turn) {
         dirty |= ValidateBoundState(context, draw);
         if (context->drawSkipMask != 0) return false;
+        if (turn >= kMostValidations && HasAccess(context)) break;
+        if (turn == kMostForAccess) {
+            api.gfxDirtyBits |= dirty;  // the next draw still has to find its effects
+            context->SetError(UlxStatus::OutOfMemory);
+            return false;
+        }
         // Even by sampling a texture another context may have moved it since its unit was validated.
         FollowOtherContexts(context);
         if (api.gfxDirtyBits == 0 && context->buckets->IsAccessOpen()) break;
-    }
-    if (!context->buckets->IsAccessOpen()) {
-        context->SetError(UlxStatus::OutOfMemory);
-        return false;
     }
     if (dirty & (kOfEffects | UlxRenderModes::kOfReasons)) context->draws.effects = FindEffects(context);
     UlxInvalidation::SetInvalidateMasks(api.drawFramebuffer, context->draws.effects.written);
@@ -333,7 +341,7 @@ bool UlxDrawValidation::ValidateCsState(UlxContext* context, bool indirect) {
         }
         context->dispatchSkipMask &= ~UlxDispatchSkip::kPrivateMemory;
         context->HwValidateComputeState();
-        FollowOtherContexts(context);
+        if (turn + 1 < kMostValidations) FollowOtherContexts(context);
         if (context->dispatchSkipMask != 0 || (api.computeDirtyBits == 0 && buckets.IsAccessOpen())) break;
     }
     if (context->dispatchSkipMask == 0) return true;
