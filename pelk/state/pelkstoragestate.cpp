@@ -32,7 +32,7 @@ void ForEachStorageBlock(const UlxPipeline& pipeline, PelkWork work, const Funct
 }  // namespace
 
 bool PelkStorageState::ValidateImgTexObjects(PelkWork work) {
-    // To prepare an image may move its texture. That marks all units that have it, for the next turn.
+    // Preparing an image may move its texture. That marks all units that have it, for the next turn.
     const UlxBitField32 dirty = api.dirtyImageUnits;
     u32 failure = 0;
     for (const UlxLinkedProgram* program : api.pipeline->ProgramsOf(work == PelkWork::Dispatch))

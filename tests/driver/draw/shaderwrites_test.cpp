@@ -155,6 +155,38 @@ TEST_P(ShaderWrites, ADrawStoresIntoAnotherLevelOfTheTextureThatItRendersTo) {
     EXPECT_TRUE(PixelsAre(Whole(), kBlue));
 }
 
+// To be stored to, images become linear. The small level is, but the other one moves the whole texture.
+TEST_P(ShaderWrites, TwoLevelsOfATextureAreStoredToAtOnce) {
+    const std::string source = R"(
+        layout(binding = 0, rgba16f) writeonly uniform highp image2D small;
+        layout(binding = 1, rgba16f) writeonly uniform highp image2D large;
+        void main() {
+            imageStore(small, ivec2(0), vec4(5));
+            imageStore(large, ivec2(0), vec4(2));
+        })";
+    for (const bool dispatches : {false, true}) {
+        const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D);
+        glTexStorage2D(GL_TEXTURE_2D, 6, GL_RGBA16F, 256, 256);
+        glBindImageTexture(0, texture, 5, GL_FALSE, 0, GL_WRITE_ONLY, GL_RGBA16F);
+        glBindImageTexture(1, texture, 2, GL_FALSE, 0, GL_WRITE_ONLY, GL_RGBA16F);
+        if (dispatches) {
+            glUseProgram(BuildProgram({{GL_COMPUTE_SHADER, "layout(local_size_x = 1) in;" + source}}));
+            glDispatchCompute(1, 1, 1);
+        } else {
+            UseFragmentShader(source);
+            DrawQuad();
+        }
+        glMemoryBarrier(GL_FRAMEBUFFER_BARRIER_BIT);
+        BindNewFramebuffer(GL_READ_FRAMEBUFFER);
+        for (const int level : {2, 5}) {
+            glFramebufferTexture(GL_READ_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, level);
+            GLfloat texel[4] = {};
+            glReadPixels(0, 0, 1, 1, GL_RGBA, GL_FLOAT, texel);
+            EXPECT_EQ(texel[0], float(level)) << (dispatches ? "dispatch" : "draw");
+        }
+    }
+}
+
 TEST_P(ShaderWrites, DrawsAndStoresTakeTurnsWithOneImage) {
     const GLuint store = BuildProgram({{GL_COMPUTE_SHADER, R"(
         layout(local_size_x = 1) in;
