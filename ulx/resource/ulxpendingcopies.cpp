@@ -50,6 +50,12 @@ UlxStatus UlxPendingCopies::Run(UlxContext* context) {
     return UlxStatus::Ok;
 }
 
+bool UlxPendingCopies::HavePutOff() const {
+    const UlxImageCopies* copies = first;
+    while (copies && !copies->isPutOff) copies = copies->next;
+    return copies;
+}
+
 void UlxPendingCopies::DropWritten(UlxContext* context, const UlxSubResourceRange& written) {
     const UlxMutexLock lock(context->shareGroup->mutex);
     for (UlxImageCopies** link = &first; UlxImageCopies* copies = *link;) {

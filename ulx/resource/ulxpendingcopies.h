@@ -14,6 +14,7 @@ public:
     // Takes them over. Lost copies run before those that are put off, which read what the lost ones fill.
     void Add(UlxImageCopies* copies);
     UlxStatus Run(UlxContext* context);
+    bool HavePutOff() const;
     // The caller is going to write these images, as glGenerateMipmap does. So they need no copies any more.
     void DropWritten(UlxContext* context, const UlxSubResourceRange& written);
     void Clear(UlxContext* context);

@@ -189,9 +189,10 @@ UlxStatus UlxResource::PreparePackedGpuAccess(UlxContext* context, const UlxSubR
     if (IsPrepared(range)) return UlxStatus::Ok;
     context->imageWrites.TakeAlong(context);
     if (AdoptsAllStorage()) return UlxStatus::Ok;
-    // Memory for one image may cost the others their place.
+    // Memory for one image may cost the others their place. Or they have moved, and are still to be copied.
     const auto movesImages = [&] {
         const UlxMutexLock lock(context->shareGroup->mutex);
+        if (pendingCopies.HavePutOff()) return true;
         if (AllocFullConsistentRange(*context->settings)) return true;
         if (!range.single) return IsRangePackable(range) && !IsRangeFullyPacked(range);
         const u32 slot = CalcSubResIndex(range.firstLevel, range.firstLayer);

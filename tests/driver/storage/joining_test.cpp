@@ -446,6 +446,51 @@ TEST_F(JoiningTest, WhatANewContextWritesStays) {
     }
 }
 
+// The first one, which is late, has given the texture another first level, and the other levels are to be
+// copied when they are next used. It uses one of them when it isn't alone any more.
+TEST_F(JoiningTest, LevelsAreCopiedInTimeForTheNewContext) {
+    constexpr int kLevels = 3, kLast = kLevels - 1;
+    const GlRect part = {0, 0, kSize >> kLast, kSize >> kLast};
+    const std::function<void()> reads[] = {
+        [&] {
+            const GLuint copy = NewTexture(part.width, part.height);
+            glCopyImageSubData(texture, GL_TEXTURE_2D, kLast, 0, 0, 0, copy, GL_TEXTURE_2D, 0, 0, 0, 0,
+                               part.width, part.height, 1);
+        },
+        [&] {
+            BindNewFramebuffer(GL_READ_FRAMEBUFFER);
+            glFramebufferTexture2D(GL_READ_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, texture, kLast);
+            glBlitFramebuffer(0, 0, part.width, part.height, 0, 0, part.width, part.height,
+                              GL_COLOR_BUFFER_BIT, GL_NEAREST);
+        },
+    };
+    for (const auto& read : reads) {
+        SCOPED_TRACE(&read - reads);
+        RestartWith({});
+        const EGLSurface pbuffer = NewPbuffer(kSize, kSize);
+        texture = NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
+        glTexStorage2D(GL_TEXTURE_2D, kLevels, GL_RGBA8, kSize, kSize);
+        for (int level = 0; level < kLevels; ++level) {
+            const int size = kSize >> level;
+            glTexSubImage2D(GL_TEXTURE_2D, level, 0, 0, size, size, GL_RGBA, GL_UNSIGNED_BYTE,
+                            Filled(kWhite).data());
+        }
+        glFinish();
+        gates.AddSync();
+        Draw();
+        Upload({0, 0, kSize, kSize}, kGreen);
+        const EGLContext other = NewContext(context);
+        read();
+        glFlush();
+        Join([&] {
+            MakeCurrent(other, pbuffer);
+            glBindTexture(GL_TEXTURE_2D, texture);
+            EXPECT_EQ(Corners(1), (std::vector<Rgba>{kWhite, kWhite}));
+        });
+        gates.Open();
+    }
+}
+
 // Both add glyphs to an atlas, and neither waits for the other. It moves for the second one: if that has just
 // joined, or makes an EGL image of it.
 TEST_F(JoiningTest, GlyphsOfTwoContextsStay) {

@@ -249,6 +249,38 @@ TEST_F(LevelsTest, AnEglImageOfALateContextIsCompleteForOtherShareGroups) {
     }
 }
 
+// When it gives the first level other pixels, the others are to be copied later. The image needs them at
+// once, but one of them is still to be written.
+TEST_F(LevelsTest, AnEglImageLeavesALateContextItsUploads) {
+    constexpr int kWritten = kLevels - 1;
+    for (int i = 0; i < 8; ++i) {
+        const Gate gate = kGates[1 + (i & 1)];
+        const bool isSubmitted = i & 2, hasMessages = i & 4;
+        SCOPED_TRACE(testing::Message() << "gate " << int(gate) << (isSubmitted ? ", submitted" : "")
+                                        << (hasMessages ? ", with messages" : ""));
+        RestartWith({});
+        if (hasMessages) ListenForMessages();
+        const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
+        glTexStorage2D(GL_TEXTURE_2D, kLevels, GL_RGBA8, kSize, kSize);
+        for (int level = 0; level < kLevels; ++level) {
+            Attach(texture, level);
+            Clear(kWhite);
+        }
+        glFinish();
+        Close(gate);
+        const std::vector<Rgba> green(kSize * kSize, kGreen);
+        for (const int level : {kWritten, 0}) {
+            glTexSubImage2D(GL_TEXTURE_2D, level, 0, 0, kSize >> level, kSize >> level, GL_RGBA,
+                            GL_UNSIGNED_BYTE, green.data());
+            if (isSubmitted) glFlush();
+        }
+        const GLuint sibling = NewSibling(texture, kWritten);
+        gates.Open();
+        for (const int level : {0, kWritten}) EXPECT_TRUE(Shows(texture, level, kGreen)) << "level " << level;
+        EXPECT_TRUE(Shows(sibling, 0, kGreen));
+    }
+}
+
 // All of it at random. A context uses pixels that it has written itself, or that were there at the last
 // glFinish of both.
 class RandomLevelsTest : public LevelsTest {
