@@ -58,7 +58,7 @@ void PelkVertexFetchState::WriteVfdState(UlxCmdBufType type) {
     });
     if (pass != PelkPass::Render) return;
     // The draw in front of a preamble has only told its vertices if the last state asked for it.
-    const bool asWhole = type != UlxCmdBufType::Render && !marksEachDraw;
+    const bool asWhole = type == UlxCmdBufType::RenderPreamble && !marksEachDraw;
     marksEachDraw = api.vertexArray->MarkGfxMemInUse(context.cmdMgr, asWhole);
 }
 

@@ -521,6 +521,29 @@ TEST_F(BufferUsesTest, TheFirstDrawOfAPassKeepsItsVertices) {
     }
 }
 
+// What the CPU finds in the indices of each batch saves a render pass, however many there are.
+TEST_F(BufferUsesTest, ManyBatchesInALargeBufferAreOnePass) {
+    constexpr int kVertex = 16, kBatch = 8192, kBatches = 40;
+    UseFragmentShader("out vec4 color; void main() { color = vec4(1); }");
+    NewBuffer(GL_ELEMENT_ARRAY_BUFFER, Bytes(kBatch));
+    NewBuffer(GL_ARRAY_BUFFER, Bytes(9 << 20));
+    glVertexAttribPointer(0, 4, GL_FLOAT, GL_FALSE, kVertex, nullptr);
+    glEnableVertexAttribArray(0);
+    glEnable(GL_BLEND);  // for bins
+    for (int frame = 0; frame < 2; ++frame) {
+        pvntest::TakeTraffic();
+        Clear(kBlack);
+        for (int i = 0; i < kBatches; ++i) {
+            // In the first frame the buffer turns out to be updated among draws.
+            const GLint first = frame * i * kBatch;
+            glBufferSubData(GL_ARRAY_BUFFER, first, kBatch, Bytes(kBatch).data());
+            glDrawElementsBaseVertex(GL_POINTS, kBatch / 2, GL_UNSIGNED_SHORT, nullptr, first / kVertex);
+        }
+        glFinish();
+    }
+    EXPECT_EQ(pvntest::TakeTraffic().loaded, 0u);
+}
+
 // Few bytes change between draws. To copy the rest each time would take longer than the whole frame, and a
 // lot of memory.
 TEST_F(BufferUsesTest, ALargeBufferStaysForFewBytes) {
