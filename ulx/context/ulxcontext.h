@@ -124,7 +124,7 @@ struct UlxSubmitState {
     u32 frame = 0;
     u32 flushInFrame = 0;
     u32 framebufferDumps = 0;   // numbers their files
-    u32 indexBytesAllowed = 0;  // for the CPU to read until the next flush; see UlxTransfer::AllowIndexReads
+    u32 indexBytesAllowed = 0;  // for the CPU to read; see UlxTransfer::AllowIndexReads
     u32 indexBytesRead = 0;
     u64 renameBytes = 0;      // GPU memory that renamed allocations left behind since the last flush
     u64 renameCopyBytes = 0;  // see UlxTransfer::MayCopyForRename
