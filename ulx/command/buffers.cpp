@@ -206,7 +206,7 @@ void UlxContext::GlCopyBufferSubData(GLenum readTarget, GLenum writeTarget, GLin
     const UlxBox written = copy.Written();
     // Recorded draws keep the old contents.
     if (UlxResource* to = copy.to->resource; !UlxTransfer::MayChangeAhead(this, *to, written)) {
-        if (UlxTransfer::IsReadByDraws(this, *to, written)) to->state |= UlxResourceState::kUpdatedAmongDraws;
+        if (UlxTransfer::IsReadByDraws(this, *to, written)) UlxTransfer::NoteUpdateAmongDraws(this, *to);
         if (UlxTransfer::CanUpdateWithRename(this, *to, 0, UlxTimestampStatus::Pending, &written))
             (void)UlxTransfer::UpdateSubResourceRename(this, to, 0, &written, nullptr,
                                                        UlxTransfer::Rename::IfBusy);

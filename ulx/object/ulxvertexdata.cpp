@@ -38,8 +38,8 @@ ArraySpan SpanOf(const UlxVertexAttribute& attribute, const UlxVertexBufferBindi
 }
 
 // The indices of the current draw, if the CPU can look at them without a wait, and may
-// (UlxTransfer::AllowIndexReads).
-const void* GlanceAtIndices(UlxContext* context, u32 count) {
+// (UlxTransfer::AllowIndexReads). It does so for the sake of the vertex buffer.
+const void* GlanceAtIndices(UlxContext* context, u32 count, UlxResource& vertexBuffer) {
     // Others may write there while the commands are on their way.
     constexpr u32 kOpenToOthers = UlxResourceFlag::kAdoptsStorage | UlxResourceFlag::kStaysMapped;
     const UlxIndexData& data = context->indexData;
@@ -52,25 +52,28 @@ const void* GlanceAtIndices(UlxContext* context, u32 count) {
     buffer.state |= UlxResourceState::kReadByCpu;
     if (UlxIsInUse(buffer.GfxMem(0)->UsageStatus(context, UlxAccessType::Read))) return nullptr;
     submit.indexBytesRead += u32(size);
+    vertexBuffer.indexLooks.Add(u32(size));
     return data.buffer->Peek(context, data.offset, u32(size));
 }
 
+constexpr UlxIndexRange kAllVertices = {.first = 0, .count = u64(1) << 32};
+
 // The vertices that a draw reads, or all that there can be.
-UlxIndexRange FindVertices(UlxContext* context, const UlxDrawDescriptor& draw) {
-    constexpr UlxIndexRange kAll = {.first = 0, .count = u64(1) << 32};
-    if (draw.indirect) return kAll;
+UlxIndexRange FindVertices(UlxContext* context, const UlxDrawDescriptor& draw, UlxResource& vertexBuffer) {
+    if (draw.indirect) return kAllVertices;
     if (!draw.indexed) return {.first = draw.first, .count = draw.count};
     const UlxIndexData& data = context->indexData;
-    const void* indices = draw.count <= data.count ? GlanceAtIndices(context, draw.count) : nullptr;
+    const void* indices =
+        draw.count <= data.count ? GlanceAtIndices(context, draw.count, vertexBuffer) : nullptr;
     UlxIndexRange vertices;
     if (!indices ||
         UlxScanIndices(indices, data.indexSize, draw.count, context->api.primitiveRestartFixedIndex, true,
                        &vertices) != UlxStatus::Ok) {
-        return kAll;
+        return kAllVertices;
     }
     // Beyond the last vertex number the GPU begins again at 0.
     const i64 first = i64(vertices.first) + i32(draw.first);
-    if (first < 0 || u64(first) + vertices.count > kAll.count) return kAll;
+    if (first < 0 || u64(first) + vertices.count > kAllVertices.count) return kAllVertices;
     return {.first = u32(first), .count = vertices.count};
 }
 }  // namespace
@@ -273,12 +276,20 @@ bool UlxVertexArrayObject::MarkGfxMemInUse(UlxCmdMgr* cmdMgr, bool asWhole) {
 void UlxVertexArrayObject::MarkVerticesInUse(UlxCmdMgr* cmdMgr, const UlxDrawDescriptor& draw) {
     // Only the GPU knows how many instances an indirect draw has.
     const u32 instances = draw.indirect ? ~0u : draw.instanceCount;
-    UlxIndexRange vertices;
-    ForEachServerInput([&](const UlxVertexAttribute& attribute, const UlxVertexBufferBinding& binding) {
+    const bool readsIndexBuffer = draw.indexed && context->indexData.buffer;
+    UlxIndexRange vertices = kAllVertices;
+    bool hasLooked = false;
+    ForEachServerInput([&](const UlxVertexAttribute&, const UlxVertexBufferBinding& binding) {
         UlxResource& buffer = *binding.buffer->resource;
+        if (!(buffer.state & UlxResourceState::kUpdatedAmongDraws) || binding.divisor != 0) return;
+        if (draw.indexed) buffer.state |= UlxResourceState::kIndexed;
+        if (hasLooked || (readsIndexBuffer && !buffer.indexLooks.AreWorthwhile())) return;
+        vertices = FindVertices(context, draw, buffer);
+        hasLooked = true;
+    });
+    ForEachServerInput([&](const UlxVertexAttribute& attribute, const UlxVertexBufferBinding& binding) {
+        const UlxResource& buffer = *binding.buffer->resource;
         if (!(buffer.state & UlxResourceState::kUpdatedAmongDraws)) return;
-        if (binding.divisor == 0 && draw.indexed) buffer.state |= UlxResourceState::kIndexed;
-        if (binding.divisor == 0 && vertices.count == 0) vertices = FindVertices(context, draw);
         const ArraySpan span = SpanOf(attribute, binding, vertices, instances);
         const u64 start = buffer.AllocOffset(0) + binding.offset + attribute.relativeOffset + span.skip;
         constexpr u64 kEnd = ~0u;

@@ -7,6 +7,7 @@
 
 #include "ulx/memory/ulxgfxmem.h"
 #include "ulx/resource/ulxcompanion.h"
+#include "ulx/resource/ulxindexlooks.h"
 #include "ulx/resource/ulxpendingcopies.h"
 #include "ulx/resource/ulxsubresource.h"
 #include "ulx/util/ulxfunctionref.h"
@@ -53,7 +54,8 @@ constexpr u32 kWrittenAhead = 1u << 3;
 // wait for such a copy each time, or do without the indices.
 constexpr u32 kReadByCpu = 1u << 4;
 // The application has updated bytes of the buffer that recorded draws read. So from now on each draw tells
-// which vertices it reads there; mostly they are others than those that the next update writes.
+// which vertices it reads there, as far as that is known; mostly they are others than those that the next
+// update writes.
 constexpr u32 kUpdatedAmongDraws = 1u << 5;
 // And draws name these vertices by indices, which the CPU looks at for that.
 constexpr u32 kIndexed = 1u << 6;
@@ -386,6 +388,7 @@ public:
     UlxSubResourceRange packedRange;          // the images that share memory
     // Grows with every change of a slot, so that others notice it.
     std::atomic<u32> changeCount = 1;
+    UlxIndexLooks indexLooks;  // of a buffer
     // Grows when something else than rendering writes an image. A framebuffer may have been told that nobody
     // needs the contents (glInvalidateFramebuffer); if it finds another count than at its last look, it loads
     // them.

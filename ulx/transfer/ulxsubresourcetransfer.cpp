@@ -156,7 +156,7 @@ UlxStatus UpdateBuffer(UlxContext* context, UlxResource* buffer, const UlxBox& b
                        const UlxSurfaceAccessDesc* source, UlxGfxMem* memory) {
     const bool isFree = memory->IsFree(context, buffer->RangeInMemory(bytes));
     const bool isRead = !isFree && IsReadByDraws(context, *buffer, bytes);
-    if (isRead) buffer->state |= UlxResourceState::kUpdatedAmongDraws;
+    if (isRead) NoteUpdateAmongDraws(context, *buffer);
     AllowIndexReads(context, *buffer, bytes);
     if (isFree) return source ? UpdateSubResourceDirect(context, buffer, 0, bytes, *source) : UlxStatus::Ok;
 

@@ -182,7 +182,12 @@ bool UlxTransfer::IsReadByDraws(UlxContext* context, const UlxResource& buffer, 
     return memory && memory->IsReadByBuckets(context, buffer.RangeInMemory(bytes));
 }
 
-void UlxTransfer::AllowIndexReads(UlxContext* context, const UlxResource& buffer, const UlxBox& bytes) {
+void UlxTransfer::NoteUpdateAmongDraws(UlxContext* context, UlxResource& buffer) {
+    buffer.state |= UlxResourceState::kUpdatedAmongDraws;
+    buffer.indexLooks.NoteNoUse(context->cmdMgr->CurrentTimestamp().id);
+}
+
+void UlxTransfer::AllowIndexReads(UlxContext* context, UlxResource& buffer, const UlxBox& bytes) {
     constexpr u32 kMost = 1 << 17;
     const UlxBox all = buffer.SubResource(0)->WholeBox();
     if (bytes.Width() == all.Width() || !(buffer.state & UlxResourceState::kUpdatedAmongDraws)) return;
@@ -190,8 +195,10 @@ void UlxTransfer::AllowIndexReads(UlxContext* context, const UlxResource& buffer
     u32& read = context->submit.indexBytesRead;
     // What the CPU has read has just saved a render pass.
     if (buffer.state & UlxResourceState::kIndexed && !IsReadByDraws(context, buffer, bytes) &&
-        IsReadByDraws(context, buffer, all))
+        IsReadByDraws(context, buffer, all)) {
         allowed -= std::exchange(read, 0);
+        buffer.indexLooks.NoteUse();
+    }
     allowed += std::min(bytes.Width(), kMost - allowed);
 }
 

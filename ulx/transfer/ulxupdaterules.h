@@ -44,13 +44,13 @@ bool IsWorthRename(UlxContext* context, const UlxResource& resource, u32 slot);
 
 // --- Buffers
 
-// Whoever updates bytes that recorded draws read, notes it at the buffer
-// (UlxResourceState::kUpdatedAmongDraws).
+// Whoever updates bytes that recorded draws read, notes it at the buffer.
 bool IsReadByDraws(UlxContext* context, const UlxResource& buffer, const UlxBox& bytes);
+void NoteUpdateAmongDraws(UlxContext* context, UlxResource& buffer);
 // For each update, behind that note. Where an application writes vertices among its draws, it's worth knowing
 // which ones an indexed draw reads. So for each byte that it writes, the CPU may look at one of indices. As
 // that takes up to 10 ns, all that it reads until that saves a render pass is no dearer than another one.
-void AllowIndexReads(UlxContext* context, const UlxResource& buffer, const UlxBox& bytes);
+void AllowIndexReads(UlxContext* context, UlxResource& buffer, const UlxBox& bytes);
 // Whether an update of these bytes may run in front of all draws. They may use others.
 bool MayChangeAhead(UlxContext* context, const UlxResource& buffer, const UlxBox& bytes);
 // Whether it's better to rename the buffer than to have the GPU write to it, though no recorded draw reads
