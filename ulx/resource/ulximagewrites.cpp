@@ -99,9 +99,10 @@ bool UlxEarlyMoves::IsSettled(const UlxContext* context, const UlxImageCopies& m
         if (hasLeftEglImages ? users != HoldsOn(memory, *context->buckets)
                              : users != 0 || memory->HasFramebuffers())
             return false;
-        // A move that has led there needs this one to lead on.
+        // A move that has led there needs this one to lead on. But that of an EGL image's source doesn't when
+        // another texture leaves the image.
         for (const UlxImageCopies* other = first; other; other = other->next) {
-            if (LieIn(memory, *other->to)) return false;
+            if (other->owner == move.owner && LieIn(memory, *other->to)) return false;
         }
     }
     return true;

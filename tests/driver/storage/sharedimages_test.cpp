@@ -255,6 +255,11 @@ TEST_F(SharedImagesThreadTest, ATextureWithAMipChainOfItsOwnHasLeftItsEglImage) 
         GLuint source = 0, texture = 0;
         owner.Do([&] {
             source = isNative ? NewEmptyTexture(GL_TEXTURE_2D) : NewTexture(kSize, kSize, blue.data());
+            // An idle framebuffer goes on holding the memory where the source was before.
+            for (int k = 0; k < 2 && !isNative; ++k) {
+                NewFramebuffer(source);
+                Clear(kBlue);
+            }
             const EGLImageKHR image =
                 isNative ? eglCreateImageKHR(display, nullptr, EGL_NATIVE_BUFFER_ANDROID, buffer, nullptr)
                          : eglCreateImageKHR(display, context, EGL_GL_TEXTURE_2D_KHR,
