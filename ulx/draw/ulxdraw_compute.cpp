@@ -6,6 +6,8 @@
 #include "ulx/draw/ulxdraw.h"
 #include "ulx/draw/ulxdrawvalidation.h"
 #include "ulx/object/ulxbufferobject.h"
+#include "ulx/program/ulxlinkedprogram.h"
+#include "ulx/program/ulxpipeline.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/stream/ulxheldmemory.h"
 #include "ulx/tiling/ulxbuckets.h"
@@ -89,6 +91,13 @@ void Dispatch(UlxContext* context, const u32 (&groups)[3], bool indirect, const 
     UlxLimitHeldMemory(context);
 }
 
+// Shaders get gl_NumWorkGroups as a constant.
+bool NeedsWorkGroupCounts(const UlxApiState& api) {
+    const UlxLinkedProgram* program = UlxStageProgram(api.pipeline, UlxShaderStage::Compute);
+    return program && program->NamedConstantOffset(ToscNamedConstant::WorkGroupCount,
+                                                   UlxCompiledHwShaderType::Compute) >= 0;
+}
+
 }  // namespace
 
 UlxCmdBufType UlxDraw::DispatchStream(const UlxContext* context) {
@@ -107,15 +116,25 @@ void UlxDraw::Dispatch(UlxContext* context, u32 x, u32 y, u32 z) {
     });
 }
 
-// Shaders get gl_NumWorkGroups as a constant, so the CPU has to know the arguments.
+// As in an indirect draw, the CPU waits for the GPU's last write to the arguments only if the shader needs
+// them.
 void UlxDraw::DispatchIndirect(UlxContext* context, u64 offset) {
-    u32 groups[3];
+    // The validation does it, too, but the program that it finds has to be asked before.
+    if (UlxHasNewerLinks(context->api.pipeline)) [[unlikely]]
+        UlxDrawValidation::TakeNewerLinks(context);
+    u32 groups[3] = {};  // 0 as long as only the GPU knows them
     UlxBufferObject* buffer = context->api.Buffer(UlxBufferTargetName::DispatchIndirect);
-    const u8* arguments = buffer ? buffer->Peek(context, offset, sizeof groups) : nullptr;
-    if (!arguments) return;
-    std::memcpy(groups, arguments, sizeof groups);
-    if (std::ranges::count(groups, 0u) != 0) return;
-    ::Dispatch(context, groups, true, [&] {
+    UlxGfxMem* memory = buffer && buffer->Holds(offset, sizeof groups) ? buffer->Memory(context) : nullptr;
+    if (!memory) return;
+    const bool areKnown =
+        NeedsWorkGroupCounts(context->api) || !UlxIsInUse(memory->UsageStatus(context, UlxAccessType::Read));
+    if (areKnown) {
+        const u8* arguments = buffer->Peek(context, offset, sizeof groups);
+        if (!arguments) return;
+        std::memcpy(groups, arguments, sizeof groups);
+        if (std::ranges::count(groups, 0u) != 0) return;
+    }
+    ::Dispatch(context, areKnown ? groups : context->draws.workGroups, true, [&] {
         context->binLog.DispatchIndirect(offset, groups[0], groups[1], groups[2]);
         context->HwDispatchIndirect(offset);
     });

@@ -43,6 +43,38 @@ TEST_P(ShaderWrites, DispatchesKnowTheirGroupsAndBuffers) {
     }
 }
 
+// The CPU only waits for the arguments if the shader asks for them.
+TEST_P(ShaderWrites, TheGpuWritesTheArgumentsOfDispatches) {
+    const GLuint store = BuildProgram({{GL_COMPUTE_SHADER, R"(
+        layout(local_size_x = 1) in;
+        layout(std430, binding = 0) buffer Arguments { uint groups[3]; };
+        uniform uint x;
+        void main() { groups = uint[3](x, 2u, 1u); })"}});
+    for (const std::string count : {"1u", "gl_NumWorkGroups.x"}) {
+        const GLuint sum = BuildProgram(
+            {{GL_COMPUTE_SHADER,
+              "layout(local_size_x = 1) in; layout(std430, binding = 1) buffer Sum { uint sum; };"
+              "void main() { atomicAdd(sum, " +
+                  count + "); }"}});
+        glBindBuffer(GL_DISPATCH_INDIRECT_BUFFER, NewIndexedBuffer(GL_SHADER_STORAGE_BUFFER, 0, Words(3)));
+        NewIndexedBuffer(GL_SHADER_STORAGE_BUFFER, 1, Words(1));
+        pvntest::TakeTraffic();
+        for (const GLuint x : {2u, 0u, 3u}) {
+            glUseProgram(store);
+            glUniform1ui(Uniform("x"), x);
+            glDispatchCompute(1, 1, 1);
+            glMemoryBarrier(GL_COMMAND_BARRIER_BIT);
+            glUseProgram(sum);
+            glDispatchComputeIndirect(0);
+        }
+        const bool asks = count != "1u";
+        EXPECT_EQ(ReadBuffer<GLuint>(GL_SHADER_STORAGE_BUFFER, 1), Words{asks ? 26u : 10u});
+        if (!asks) {
+            EXPECT_EQ(pvntest::TakeTraffic().submissions, 1u);
+        }
+    }
+}
+
 TEST_P(ShaderWrites, DrawsAndDispatchesTakeTurns) {
     const GLuint compute = BuildProgram({{GL_COMPUTE_SHADER, R"(
         layout(local_size_x = 8, local_size_y = 8) in;
