@@ -16,6 +16,7 @@
 #include "ulx/transfer/ulxsubresourcewrites.h"
 #include "ulx/transfer/ulxupdaterules.h"
 #include "ulx/util/ulxref.h"
+#include "ulx/util/ulxrounding.h"
 #include "ulx/util/ulxthreads.h"
 
 using namespace UlxTransfer;
@@ -263,13 +264,49 @@ UlxBox ReplacedBytes(const ClippedRead& read, const UlxSurfaceAccessDesc& to) {
     return {i32(start), 0, 0, i32(end), 1, 1};
 }
 
+// Whether the CPU would have to wait before it could copy the pixels to the buffer.
+bool WouldCpuWait(UlxContext* context, const UlxBltImage& source, const UlxResource& buffer) {
+    const UlxGfxMem* from = source.resource->GfxMem(source.subResource);
+    const UlxGfxMem* to = buffer.GfxMem(0);
+    return (from && UlxIsInUse(from->UsageStatus(context, UlxAccessType::Read))) ||
+           (to && UlxIsInUse(to->UsageStatus(context, UlxAccessType::ReadWrite))) ||
+           source.resource->HwIsCompressed(context, source.subResource);
+}
+
+UlxStatus CopyToPixelBuffer(UlxContext* context, const UlxBltImage& source, const UlxSurfaceAccessDesc& to,
+                            const UlxBox& box) {
+    UlxScopedResource wrapper(context);
+    ULX_TRY(WrapPixelBuffer(context, to, wrapper.Out()));
+    return ConvertingBlt(context, source, {.resource = wrapper.Get(), .box = box});
+}
+
+// A single row, as when an application asks what is under a finger. None begins behind it, so that the pitch
+// can be any, and the image that is made of the buffer may begin in front of it.
+UlxStatus ReadRowAsync(UlxContext* context, const ClippedRead& read, UlxSurfaceAccessDesc to) {
+    const u32 alignment = context->settings->pboBlitAlignment;
+    const u32 pixel = UlxElementSize(to.format->pixelFormat), before = to.offset % alignment;
+    if (before % pixel != 0) return kNotUsable;
+    to.offset -= before;
+    to.width += before / pixel;
+    to.rowPitch = UlxAlignUp(to.rowPitch + before, alignment);
+    UlxBox box = read.destination;
+    box.x0 += i32(before / pixel);
+    box.x1 += i32(before / pixel);
+    return CopyToPixelBuffer(context, read.source, to, box);
+}
+
 UlxStatus ReadSubResourceAsync(UlxContext* context, const ClippedRead& read, const UlxSurfaceAccessDesc& to) {
     const UlxSettings& settings = *context->settings;
     const _ZEBPIXELFORMAT format = to.format->pixelFormat;
-    if (!settings.pboReadbackBlit || !IsRenderable(context, format) || UlxIsFloatDepth(format) ||
-        to.rowPitch % settings.pboBlitAlignment != 0) {
+    if (!settings.pboReadbackBlit || !IsRenderable(context, format) || UlxIsFloatDepth(format))
         return kNotUsable;
-    }
+    const bool isRow = read.destination.y1 == 1 && read.destination.z1 == 1;
+    const bool hasAlignedPitch = to.rowPitch % settings.pboBlitAlignment == 0;
+    const bool isAligned = hasAlignedPitch && to.offset % settings.pboBlitAlignment == 0;
+    if (isRow && !isAligned && WouldCpuWait(context, read.source, *to.buffer))
+        return ReadRowAsync(context, read, to);
+    if (!hasAlignedPitch) return kNotUsable;
+
     to.buffer->AnnounceUser(context);
     // The CPU is going to read the buffer, which is slow unless it may cache the memory.
     const UlxGfxMem* memory = to.buffer->GfxMem(0);
@@ -280,9 +317,7 @@ UlxStatus ReadSubResourceAsync(UlxContext* context, const ClippedRead& read, con
         // Without the rename it works all the same.
         (void)UpdateSubResourceRename(context, to.buffer, 0, &replaced, nullptr, Rename::Forced);
     }
-    UlxScopedResource wrapper(context);
-    ULX_TRY(WrapPixelBuffer(context, to, wrapper.Out()));
-    return ConvertingBlt(context, read.source, {.resource = wrapper.Get(), .box = read.destination});
+    return CopyToPixelBuffer(context, read.source, to, read.destination);
 }
 
 // Whether the CPU had better read a copy in linear, cached memory.

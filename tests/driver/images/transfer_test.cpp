@@ -79,6 +79,24 @@ TEST_F(Transfers, AReadLeavesWhatLiesOutsideTheFramebuffer) {
     }
 }
 
+// As when an application asks what is under its fingers, frame by frame.
+TEST_F(Transfers, APixelAndARowGetIntoABufferWithoutAWait) {
+    constexpr int kRow = 17;
+    const GLuint source = NewFramebuffer(NewTexture(64, 64, Pattern(64, 64).data()));
+    const GLuint rendered = NewFramebuffer(NewTexture(64, 64));
+    glBindFramebuffer(GL_READ_FRAMEBUFFER, source);
+    glBlitFramebuffer(0, 0, 64, 64, 0, 0, 64, 64, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    glBindFramebuffer(GL_READ_FRAMEBUFFER, rendered);
+    BindNewBuffer(GL_PIXEL_PACK_BUFFER, (1 + kRow) * 4);
+    pvntest::TakeTraffic();
+    glReadPixels(7, 8, 1, 1, GL_RGBA, kUbyte, nullptr);
+    glReadPixels(5, 6, kRow, 1, GL_RGBA, kUbyte, reinterpret_cast<void*>(4));
+    EXPECT_EQ(pvntest::TakeTraffic().submissions, 0u);
+    const std::vector<Rgba> pixels = ReadBuffer<Rgba>(GL_PIXEL_PACK_BUFFER, 1 + kRow);
+    EXPECT_EQ(pixels[0], PatternAt(7, 8));
+    for (int i = 0; i < kRow; ++i) EXPECT_EQ(pixels[1 + i], PatternAt(5 + i, 6)) << i;
+}
+
 TEST_F(Transfers, CopiesTakeTheAttachedLayerAsFarAsItReaches) {
     const GLuint array = NewLayers(GL_TEXTURE_2D_ARRAY, 16, 3);
     glTexSubImage3D(GL_TEXTURE_2D_ARRAY, 0, 0, 0, 2, 16, 16, 1, GL_RGBA, kUbyte, Pattern(16, 16).data());
