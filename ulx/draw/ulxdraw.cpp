@@ -17,6 +17,7 @@
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/stream/ulxheldmemory.h"
 #include "ulx/tiling/ulxbuckets.h"
+#include "ulx/tiling/ulxrenderinglayout.h"
 #include "ulx/tiling/ulxtiledregion.h"
 #include "ulx/util/ulxrounding.h"
 
@@ -173,6 +174,21 @@ void AddSaturating(u32& sum, u64 value) {
     sum = u32(std::min<u64>(sum + std::min<u64>(value, ~0u), ~0u));
 }
 
+// Whether the viewport and the scissor let a draw touch all bins. In an atlas they mostly don't. Windows and
+// tiled regions have rules of their own for what is loaded and stored.
+bool MayTouchAllBins(const UlxContext& context) {
+    const UlxApiState& api = context.api;
+    if (api.drawFramebuffer->IsDefault() || context.tiledRegion->IsActive()) return true;
+    // What a narrow last bin costs isn't worth a visibility pass.
+    const UlxRenderingLayout& layout = *api.drawFramebuffer->renderingLayouts[0];
+    const i32 binWidth = i32(layout.binning.binWidth), binHeight = i32(layout.binning.binHeight);
+    const auto reaches = [&](const UlxWindowBox& box) {
+        return box.left < binWidth && box.right > i32(layout.width) - binWidth && box.bottom < binHeight &&
+               box.top > i32(layout.height) - binHeight;
+    };
+    return reaches(api.viewport) && (!api.scissorTest || reaches(api.scissor));
+}
+
 // Tells the open access what the flush goes by when it chooses how to render the bucket.
 void CountDraw(UlxContext* context, const UlxDrawDescriptor& draw) {
     const UlxDrawEffects& effects = context->draws.effects;
@@ -190,6 +206,7 @@ void CountDraw(UlxContext* context, const UlxDrawDescriptor& draw) {
     const u64 vertices = u64(draw.count) * draw.instanceCount;
     ++heuristics.draws;
     AddSaturating(heuristics.vertices, vertices);
+    if (heuristics.vertices <= UlxPuntHeuristics::kQuad && MayTouchAllBins(*context)) ++heuristics.wideDraws;
     AddSaturating(heuristics.instances, draw.instanceCount);
     if (effects.vertexTextureLookups) {
         AddSaturating(heuristics.texturedVertices,

@@ -66,8 +66,10 @@ constexpr UlxPuntFlags kFoveated = UlxPuntFlags::Bit(21);
 
 // What the commands of an access or a bucket use, and how much work they are.
 struct UlxPuntHeuristics {
+    static constexpr u32 kQuad = 6;  // vertices
     UlxPuntFlags flags;
     u32 vertices = 0;
+    u32 wideDraws = 0;  // that may touch all bins; only counted up to the vertices of a quad
     u32 draws = 0;
     u32 dispatches = 0;
     u32 asyncDispatches = 0;

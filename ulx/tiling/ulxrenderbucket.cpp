@@ -49,8 +49,9 @@ constexpr List ListFor(Stream type) {
 void UpdateHeuristics(UlxPuntHeuristics* total, const UlxPuntHeuristics& added) {
     using H = UlxPuntHeuristics;
     total->flags |= added.flags;
-    for (u32 H::*counter : {&H::vertices, &H::draws, &H::dispatches, &H::asyncDispatches, &H::instances,
-                            &H::texturedVertices, &H::textureSampleInstructions, &H::textureSamplesInLoop}) {
+    for (u32 H::*counter :
+         {&H::vertices, &H::wideDraws, &H::draws, &H::dispatches, &H::asyncDispatches, &H::instances,
+          &H::texturedVertices, &H::textureSampleInstructions, &H::textureSamplesInLoop}) {
         total->*counter += std::min(added.*counter, UINT32_MAX - total->*counter);
     }
 }

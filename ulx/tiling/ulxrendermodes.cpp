@@ -123,8 +123,10 @@ UlxFlushMode WeighWork(const UlxContext& context, const UlxRenderingLayout& layo
         if (cost / work.draws < settings.lowSamplesPerDrawLimit)
             return {Mode::Direct, Reason::LowVertexOrBinCount};
     }
-    constexpr u32 kVerticesOfAQuad = 6;
-    if (oneBin || work.vertices <= kVerticesOfAQuad) return {Mode::Binning, Reason::LowVertexOrBinCount};
+    // A quad mostly touches all bins, and a clear does. Otherwise the others needn't be loaded and stored.
+    const bool touchesAll =
+        work.vertices <= UlxPuntHeuristics::kQuad && (work.wideDraws != 0 || work.flags.Has(kInlineClear));
+    if (oneBin || touchesAll) return {Mode::Binning, Reason::LowVertexOrBinCount};
     return {mode, Reason::Default};
 }
 

@@ -1,5 +1,6 @@
 // What binning is for: which pixels travel between memory and GMEM, and how often.
 
+#include <algorithm>
 #include <filesystem>
 #include <functional>
 #include <random>
@@ -184,6 +185,34 @@ TEST_F(GlTest, QueriedDrawsFindTheDepthThatTheyTest) {
             glInvalidateFramebuffer(GL_FRAMEBUFFER, 2, both);
             EXPECT_TRUE(PixelsAre({0, 0, 100, 150}, kRed, kGreen)) << samples << isClearQueried;
         }
+    }
+}
+
+// As in an atlas, or under a brush.
+TEST_F(GlTest, AQuadThatIsConfinedLeavesTheOtherBinsInMemory) {
+    constexpr int kSize = 1024;
+    constexpr GlRect kPart = {600, 500, 64, 64};
+    NewFramebuffer(NewTexture(kSize, kSize));
+    UseFragmentShader("out vec4 color; void main() { color = vec4(1, 0, 0, 1); }");
+    for (const bool byScissor : {false, true}) {
+        glViewport(0, 0, kSize, kSize);
+        Clear(kBlue);
+        glFinish();
+        pvntest::TakeTraffic();
+        if (byScissor) {
+            glEnable(GL_SCISSOR_TEST);
+            glScissor(kPart.x, kPart.y, kPart.width, kPart.height);
+        } else {
+            glViewport(kPart.x, kPart.y, kPart.width, kPart.height);
+        }
+        DrawQuad();
+        glDisable(GL_SCISSOR_TEST);
+        glFinish();
+        const pvntest::Traffic traffic = pvntest::TakeTraffic();
+        EXPECT_LE(traffic.loaded + traffic.stored, 2u * kSize * kSize) << byScissor;  // a quarter
+        EXPECT_TRUE(PixelsAre(kPart, kRed));
+        const std::vector<Rgba> pixels = ReadPixels({0, 0, kSize, kSize});
+        EXPECT_EQ(std::ranges::count(pixels, kBlue), kSize * kSize - kPart.width * kPart.height);
     }
 }
 
