@@ -60,14 +60,15 @@ UlxStatus UlxResource::BeginPixelWrite(UlxContext* context, u32 slot, const UlxB
     const UlxMutexLock lock(context->shareGroup->mutex);
     const bool whole = box.Contains(subResources[slot]->WholeBox());
     if (mayBeCompressed) ExpectOthersCompression(context, slot);
-    if (whole && mayBeCompressed && HwIsCompressed(context, slot)) {
-        HwInitSubResourceGfxMem(context, slot, !memories[slot]->IsBusy(context));
-        HwSetSubResourceCompressed(context, slot, false);
-        // A framebuffer that renders to the image takes it for compressed.
-        context->api.gfxDirtyBits |= UlxGfxDirty::kFramebuffer;
-    }
     u32 changes;
     do {
+        // Another context that has moved the image during the wait may have compressed it again.
+        if (whole && mayBeCompressed && HwIsCompressed(context, slot)) {
+            HwInitSubResourceGfxMem(context, slot, !memories[slot]->IsBusy(context));
+            HwSetSubResourceCompressed(context, slot, false);
+            // A framebuffer that renders to the image takes it for compressed.
+            context->api.gfxDirtyBits |= UlxGfxDirty::kFramebuffer;
+        }
         changes = changeCount;
         if (!whole && mayBeCompressed) ULX_TRY(Decompress(context, slot));
         const auto memory = UlxRef<UlxGfxMem>::Share(context, GfxMem(slot));

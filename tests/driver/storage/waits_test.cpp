@@ -352,4 +352,50 @@ TEST_F(HeldBackThreadTest, AMoveBehindTheWritesOfAnotherContext) {
     EXPECT_TRUE(PixelsAre({0, 0, 8, 8}, kGreen, kRed));
 }
 
+// The upload lets go of the image while it waits. The other context then moves it, to where it is compressed.
+TEST_F(HeldBackThreadTest, AnUploadByTheCpuWhileTheImageMoves) {
+    constexpr int kSide = 128, kHalf = kSide / 2;
+    RestartWith({{"deferredSubResourceUpdateOff", 1}});
+    const std::vector<Rgba> before(kSide * kSide, kRed), after(kSide * kSide, kGreen);
+    const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
+    glTexStorage2D(GL_TEXTURE_2D, 2, GL_RGBA8, kSide, kSide);
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, kSide, kSide, GL_RGBA, GL_UNSIGNED_BYTE, before.data());
+    glTexSubImage2D(GL_TEXTURE_2D, 1, 0, 0, kHalf, kHalf, GL_RGBA, GL_UNSIGNED_BYTE, before.data());
+    UseFragmentShader("uniform sampler2D s; out vec4 c; void main() { c = texelFetch(s, ivec2(7), 1); }");
+    const auto submitDraw = [] {
+        DrawQuad();
+        glFlush();
+    };
+    submitDraw();
+    glFinish();
+    std::latch ready(2), begun(2);
+    std::jthread other([&, shared = NewContext(context), pbuffer = NewPbuffer(kSize, kSize)] {
+        MakeCurrent(shared, pbuffer);
+        glBindTexture(GL_TEXTURE_2D, texture);
+        ready.arrive_and_wait();
+        begun.arrive_and_wait();
+        glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, kSide, kSide, GL_RGBA, GL_UNSIGNED_BYTE, after.data());
+        glFinish();
+        eglReleaseThread();
+    });
+    ready.arrive_and_wait();
+    pvntest::SetPace(pvntest::Pace::OnRequest);
+    submitDraw();
+    begun.arrive_and_wait();
+    while (pvntest::Waiting() == 0) std::this_thread::yield();
+    // For this one it waits once more, as it has let go of the image meanwhile.
+    submitDraw();
+    pvntest::Run(1);
+    usleep(20000);  // until it does
+    DrawQuad();
+    NewBuffer(GL_PIXEL_UNPACK_BUFFER, Bytes(before.size() * sizeof(Rgba)));
+    glTexSubImage2D(GL_TEXTURE_2D, 1, 0, 0, kHalf, kHalf, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
+    glFlush();
+    pvntest::SetPace(pvntest::Pace::AtOnce);
+    pvntest::Run();
+    other.join();
+    NewFramebuffer(texture);
+    EXPECT_TRUE(PixelsAre({0, 0, kSide, kSide}, kGreen));
+}
+
 }  // namespace
