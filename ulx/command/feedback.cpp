@@ -1,7 +1,9 @@
 #include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxcontext.h"
+#include "ulx/draw/ulxdrawvalidation.h"
 #include "ulx/object/ulxnamespace.h"
 #include "ulx/object/ulxtransformfeedback.h"
+#include "ulx/program/ulxpipeline.h"
 
 // Transform feedback objects. Their buffers are bound by the buffer commands.
 
@@ -32,6 +34,8 @@ void UlxContext::GlDeleteTransformFeedbacks(GLsizei n, const GLuint* names) {
 }
 
 void UlxContext::GlBeginTransformFeedback(GLenum primitiveMode) {
+    // The whole capture keeps the program that it begins with.
+    if (UlxHasNewerLinks(api.pipeline)) UlxDrawValidation::TakeNewerLinks(this);
     api.transformFeedback->Begin(primitiveMode);
     api.gfxDirtyBits |= UlxGfxDirty::kTransformFeedbackState;
 }

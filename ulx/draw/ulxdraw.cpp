@@ -94,6 +94,8 @@ bool SetupIndexBuffer(UlxContext* context, UlxPixType type, const void* indices,
 // The counts serve the choice of the render mode, which isn't worth a wait for the GPU; the first vertex is
 // waited for where the shader needs it. To the ids of indexed draws the GPU adds the base vertex itself.
 UlxDrawDescriptor DescribeIndirectDraw(UlxContext* context, UlxPrimType primType, bool indexed, u64 offset) {
+    if (UlxHasNewerLinks(context->api.pipeline)) [[unlikely]]
+        UlxDrawValidation::TakeNewerLinks(context);
     struct {
         u32 count, instanceCount, first;
     } arguments = {};

@@ -110,6 +110,8 @@ bool UlxDraw::FollowsDraw(const UlxContext* context) {
 }
 
 void UlxDraw::Dispatch(UlxContext* context, u32 x, u32 y, u32 z) {
+    if (UlxHasNewerLinks(context->api.pipeline)) [[unlikely]]
+        UlxDrawValidation::TakeNewerLinks(context);
     ::Dispatch(context, {x, y, z}, false, [&] {
         context->binLog.Dispatch(x, y, z);
         context->HwDispatch(x, y, z);
@@ -119,7 +121,6 @@ void UlxDraw::Dispatch(UlxContext* context, u32 x, u32 y, u32 z) {
 // As in an indirect draw, the CPU waits for the GPU's last write to the arguments only if the shader needs
 // them.
 void UlxDraw::DispatchIndirect(UlxContext* context, u64 offset) {
-    // The validation does it, too, but the program that it finds has to be asked before.
     if (UlxHasNewerLinks(context->api.pipeline)) [[unlikely]]
         UlxDrawValidation::TakeNewerLinks(context);
     u32 groups[3] = {};  // 0 as long as only the GPU knows them

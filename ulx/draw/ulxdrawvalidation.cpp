@@ -232,7 +232,8 @@ bool ReorderDispatch(UlxContext* context) {
 }  // namespace
 
 bool UlxDrawValidation::ValidateGfxState(UlxContext* context, const UlxDrawDescriptor& draw) {
-    if (UlxHasNewerLinks(context->api.pipeline)) [[unlikely]]
+    // What an indirect draw knows of its arguments depends on the program, so it has done this before.
+    if (UlxHasNewerLinks(context->api.pipeline) && !draw.indirect) [[unlikely]]
         UlxDrawValidation::TakeNewerLinks(context);
     UlxApiState& api = context->api;
     UlxPipeline* pipeline = api.pipeline;
@@ -289,8 +290,6 @@ bool UlxDrawValidation::ValidateGfxState(UlxContext* context, const UlxDrawDescr
 }
 
 bool UlxDrawValidation::ValidateCsState(UlxContext* context, bool indirect) {
-    if (UlxHasNewerLinks(context->api.pipeline)) [[unlikely]]
-        UlxDrawValidation::TakeNewerLinks(context);
     const UlxSettings& settings = *context->settings;
     UlxApiState& api = context->api;
     UlxBuckets& buckets = *context->buckets;

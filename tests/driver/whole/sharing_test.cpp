@@ -682,6 +682,66 @@ TEST_F(SharingTest, CommandsFollowAnAttachmentThatAnotherContextHasRedefined) {
     }
 }
 
+// No check takes the new link in front of these commands, which ask the program before they validate their
+// state.
+TEST_F(SharingTest, CommandsAskAProgramAsAnotherContextHasLinkedIt) {
+    const std::string result = "buffer Result { uint result; };";
+    const Source vertex = {GL_VERTEX_SHADER, R"(
+        flat out uint id;
+        void main() { id = uint(gl_VertexID); gl_Position = vec4(0, 0, 0, 1); gl_PointSize = 64.0; })"};
+    const struct {
+        std::vector<Source> shaders;
+        std::function<void()> command;
+        GLenum target = GL_SHADER_STORAGE_BUFFER;  // of the buffer that receives a 5
+    } cases[] = {
+        {{vertex, {GL_FRAGMENT_SHADER, "flat in uint id;" + result + "void main() { result = id; }"}},
+         [] {
+             NewBuffer(GL_COPY_READ_BUFFER, std::vector<GLuint>{1, 1, 5, 0});
+             NewBuffer(GL_DRAW_INDIRECT_BUFFER, std::vector<GLuint>(4));
+             glCopyBufferSubData(GL_COPY_READ_BUFFER, GL_DRAW_INDIRECT_BUFFER, 0, 0, 16);
+             glDrawArraysIndirect(GL_POINTS, nullptr);
+         }},
+        {{{GL_COMPUTE_SHADER, "layout(local_size_x = 1) in; uniform sampler2D drawn;" + result +
+                                  "void main() { result = uint(5.0 * texelFetch(drawn, ivec2(0), 0).r); }"}},
+         [] { glDispatchCompute(1, 1, 1); }},
+        {{vertex, {GL_FRAGMENT_SHADER, "void main() {}"}},
+         [] {
+             glBeginTransformFeedback(GL_POINTS);
+             glDrawArrays(GL_POINTS, 5, 1);
+             glEndTransformFeedback();
+         },
+         GL_TRANSFORM_FEEDBACK_BUFFER},
+    };
+    for (const auto& c : cases) {
+        Restart({.noError = true});
+        const std::vector<Rgba> black(kSize * kSize, kBlack);
+        const GLuint texture = NewTexture(kSize, kSize, black.data());
+        BindNewFramebuffer();
+        glFramebufferTexture2DMultisampleEXT(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, texture, 0,
+                                             4);
+        // Behind a dispatch the pass goes on without bins, so that the next one can stand among its draws.
+        glUseProgram(BuildProgram({{GL_COMPUTE_SHADER, "layout(local_size_x = 1) in; void main() {}"}}));
+        glDispatchCompute(1, 1, 1);
+        const GLuint program = BuildColorProgram(Stages::None);
+        DrawRect(program, {0, 0, kSize, kSize}, kRed);
+        std::jthread([&] {
+            WithNewContext([&] {
+                GLuint old[2];
+                glGetAttachedShaders(program, 2, nullptr, old);
+                for (const GLuint shader : old) glDetachShader(program, shader);
+                for (const auto& [stage, text] : c.shaders)
+                    glAttachShader(program, CompileShader(stage, text));
+                if (c.target == GL_TRANSFORM_FEEDBACK_BUFFER)
+                    glTransformFeedbackVaryings(program, 1, std::array{"id"}.data(), GL_INTERLEAVED_ATTRIBS);
+                glLinkProgram(program);
+            });
+        }).join();
+        NewIndexedBuffer(c.target, 0, {0});
+        c.command();
+        EXPECT_EQ(ReadBuffer<GLuint>(c.target, 1)[0], 5u) << "command " << &c - cases;
+    }
+}
+
 TEST_F(SharingTest, AnOpenLinkShowsWhenItsPipelineComesIntoUse) {
     Restart({.noError = true, .settings = {{"deferredCompileStatus", 1}}});
     const GLuint other = UseFragmentShader("out vec4 o; void main() { o = vec4(1); }");
