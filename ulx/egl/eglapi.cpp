@@ -9,6 +9,7 @@
 #include "ulx/egl/eglpbuffersurface.h"
 #include "ulx/egl/eglselectionconfig.h"
 #include "ulx/egl/eglwindowsurface.h"
+#include "ulx/util/ulxgiventext.h"
 #include "ulx/util/ulxosutils.h"
 
 // The commands of EGL 1.4.
@@ -17,7 +18,7 @@ namespace {
 
 constexpr EGLint kMajorVersion = 1;
 constexpr EGLint kMinorVersion = 4;
-constexpr char kVersionText[] = "1.4";
+constinit UlxGivenText s_versionText("1.4");
 
 void LogBuildBanner() {
     char date[kUlxBuildTimestampSize];
@@ -95,7 +96,7 @@ EGLBoolean EglApi::Terminate(EGLDisplay displayHandle) {
 const char* EglApi::QueryString(EGLDisplay displayHandle, EGLint name) {
     ULX_EGL_ENTER();
     if (name == EGL_VENDOR) return "Tovan Inc.";
-    if (name == EGL_VERSION) return kVersionText;
+    if (name == EGL_VERSION) return s_versionText.Get();
     if (name == EGL_CLIENT_APIS) return "OpenGL_ES";
     ULX_EGL_REFUSE_IF(name != EGL_EXTENSIONS, EGL_BAD_PARAMETER, "name is not valid (0x%x)", name);
     if (displayHandle == EGL_NO_DISPLAY) return "EGL_EXT_client_extensions ";

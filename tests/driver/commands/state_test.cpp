@@ -1,5 +1,6 @@
 #include <climits>
 #include <cmath>
+#include <cstring>
 #include <functional>
 #include <sstream>
 
@@ -191,6 +192,22 @@ TEST_F(StateTest, StringsTellTheVersionAndTheExtensions) {
     glGetIntegerv(GL_COMPRESSED_TEXTURE_FORMATS, formats.data());
     EXPECT_EQ(std::count(formats.begin(), formats.end(), GL_COMPRESSED_RGB8_ETC2), 1);
     EXPECT_EQ(std::count(formats.begin(), formats.end(), 0), 1);
+}
+
+TEST_F(StateTest, ApplicationsMayCutTheVersionUpWhereItLies) {
+    Restart({.settings = {{"disableVersionPromotion", 1}}});
+    const auto version = [] {
+        return reinterpret_cast<char*>(const_cast<GLubyte*>(glGetString(GL_VERSION)));
+    };
+    for (const auto& [major, minor] : {std::pair(2, 0), {3, 0}, {3, 1}, {3, 2}}) {
+        MakeCurrent(
+            NewContext(nullptr, {EGL_CONTEXT_MAJOR_VERSION, major, EGL_CONTEXT_MINOR_VERSION, minor}));
+        const std::string whole = version();
+        EXPECT_TRUE(whole.starts_with("OpenGL ES " + std::to_string(major) + "." + std::to_string(minor)));
+        for (char* part = std::strtok(version(), " "); part; part = std::strtok(nullptr, " ")) {
+        }
+        EXPECT_EQ(version(), whole);
+    }
 }
 
 }  // namespace

@@ -1,6 +1,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <cstring>
+
 #include "tests/harness/gltest.h"
 
 // Displays, configs, and handles that are none.
@@ -39,6 +41,8 @@ TEST_F(DisplayTest, TellsItsVersionAndExtensions) {
     EXPECT_EQ(std::pair(major, minor), std::pair(1, 4));
     EXPECT_EQ(eglGetDisplay(EGL_DEFAULT_DISPLAY), display);
     EXPECT_STREQ(eglQueryString(&major, EGL_VENDOR), "Tovan Inc.");
+    std::strtok(const_cast<char*>(eglQueryString(&major, EGL_VERSION)), ".");
+    EXPECT_STREQ(eglQueryString(&major, EGL_VERSION), "1.4");
     EXPECT_STREQ(eglQueryString(EGL_NO_DISPLAY, EGL_EXTENSIONS), "EGL_EXT_client_extensions ");
     const std::string extensions = eglQueryString(display, EGL_EXTENSIONS);
     EXPECT_LT(extensions.find("EGL_KHR_image_base "), extensions.find("EGL_KHR_fence_sync "));
