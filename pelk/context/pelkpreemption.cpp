@@ -367,11 +367,11 @@ void PelkPreemption::InsertComputeCheckpoint(UlxCmdBufType type, bool withPreamb
     };
     const bool outside = context->settings->checkpointPreambleOutsidePacket;
     const Postamble resume = GetPreemptionPostamble(false);
-    // Outside the packet the sample would be taken even if the GPU never gave way.
-    const bool samples = withPreamble && !outside && GetScopeCode();
+    const bool samples = GetScopeCode();
     Pm4EmitPacket(context->cmdMgr, type, Pm4Op::ComputeCheckpoint, [&](Pm4Writer& out) {
         WriteResumeInfo(out, Counter::Compute, resume);
         if (withPreamble && !outside) writePreamble(out);
+        // Outside the packet the sample would be taken even if the GPU never gave way.
         if (samples) context->gpuScope->HwWriteGpuScopePreemptionPreamble(out);
     });
     if (withPreamble && outside) Pm4EmitAll(context->cmdMgr, type, writePreamble);

@@ -164,6 +164,23 @@ TEST_F(ScopeTest, LoadsBlitsAndDispatchesHaveTheirSamples) {
                                                                           ",0,0,0,0,0,[1-9A-F][0-9A-F]*")));
 }
 
+// Each begins its bucket, where another context takes the GPU over. That is a stage of its own.
+TEST_F(ScopeTest, DispatchesAndTheirSamplesGoOnBehindAPreemption) {
+    StartWith({{"gpuScopeMode", 1}});
+    pvntest::SetPreemption(true);
+    glUseProgram(BuildProgram({{GL_COMPUTE_SHADER, R"(
+        layout(local_size_x = 1) in;
+        layout(binding = 0) buffer B { uint n; };
+        void main() { ++n; })"}}));
+    NewIndexedBuffer(GL_SHADER_STORAGE_BUFFER, 0, {0});
+    for (int i = 0; i < 2; ++i) {
+        glDispatchCompute(1, 1, 1);
+        glFinish();
+    }
+    EXPECT_EQ(ReadBuffer<GLuint>(GL_SHADER_STORAGE_BUFFER, 1)[0], 2u);
+    EXPECT_EQ(Outline(Finish()), Repeat("S I,H I,F R,H R,F ", 2));
+}
+
 // Each buffer says when it ran, and as which submission.
 TEST_F(ScopeTest, SubmissionsAreBracketedAndTimed) {
     struct Case {
