@@ -426,7 +426,9 @@ private:
         const Extension* extension = FindExtension(name);
         const size_t end = std::min(source.find_first_of("\r\n", at), source.size());
         const bool on = source.substr(at, end - at).find("disable") == std::string_view::npos;
-        const bool isOffered = extension && limits.Offers(extension->feature);
+        // The distances need version 300.
+        const bool isOffered = extension && limits.Offers(extension->feature) &&
+                               (version >= 300 || extension->support != Support::ClipCullDistance);
         if (on && (isOffered || name == "all")) enabled.insert(name);
         if (name == "all") return;
         if (!isOffered) {

@@ -177,6 +177,12 @@ TEST_F(CompilerTest, ExtensionsFollowTheClient) {
     limits[kToscFeatureStandardDerivatives] = 1;
     EXPECT_FALSE(Compile({kFragment, kDerivatives}).empty()) << log;
     EXPECT_EQ(log, "");
+    // A newer one may be enabled in an old shader.
+    for (const ToscStage stage : {kVertex, kFragment}) {
+        EXPECT_NE(Compile({stage, "#extension GL_EXT_clip_cull_distance : enable\nvoid main() {}"}), "")
+            << log;
+        EXPECT_NE(log.find("WARNING"), std::string::npos) << log;
+    }
 
     const Source vertex = {
         kVertex,
