@@ -70,8 +70,9 @@ bool UlxGpuScope::Reserve(u64 dwords) {
     return true;
 }
 
+// A full buffer has room for these, and its other samples need the offset that they save.
 u64 UlxGpuScope::PreparePreemptionSamples() {
-    return Samples(~0u) && AcquireScopeBuffer() && !(current && current->full) ? writeAddress : 0;
+    return Samples(~0u) && AcquireScopeBuffer() ? writeAddress : 0;
 }
 
 // The coming submission is the last that writes it.

@@ -268,16 +268,20 @@ TEST_F(ScopeTest, NoDrawIsLostBetweenFlushesOrThreads) {
 
 // The GPU would fault behind a buffer's end.
 TEST_F(ScopeTest, AFullBufferLosesSamplesAndSaysSo) {
-    StartWith({{"gpuScopeMode", 5}, {"gpuScopeBufferKb", 4}, {"gpuScopeBufferCount", 1}});
-    ListenForMessages();
-    for (int i = 0; i < 60; ++i) DrawRect({0, 0, 2, 2}, kRed);
-    glFinish();
-    DrawFrame();
-    EXPECT_EQ(Starting(messages, "GPU SCOPE: Error: Memstore was not large enough").size(), 1u);
-    const Lines lines = Finish();
-    const std::string outline = Outline(lines);
-    EXPECT_GT(Starting(lines, "D,R,D,").size(), 20u * kBins);
-    EXPECT_TRUE(outline.ends_with("D,R,D D,R,D VC,H VC,F M,F ")) << outline;
+    for (const bool preempted : {false, true}) {
+        StartWith({{"gpuScopeMode", 5}, {"gpuScopeBufferKb", 4}, {"gpuScopeBufferCount", 1}});
+        pvntest::SetPreemption(preempted);
+        messages.clear();
+        ListenForMessages();
+        for (int i = 0; i < 60; ++i) DrawRect({0, 0, 2, 2}, kRed);
+        glFinish();
+        DrawFrame();
+        EXPECT_EQ(Starting(messages, "GPU SCOPE: Error: Memstore was not large enough").size(), 1u);
+        const Lines lines = Finish();
+        const std::string outline = Outline(lines);
+        EXPECT_GT(Starting(lines, "D,R,D,").size(), 20u * kBins);
+        EXPECT_TRUE(outline.ends_with("D,R,D D,R,D VC,H VC,F M,F ")) << outline;
+    }
 }
 
 TEST_F(ScopeTest, TheListsOfCountersAndRegistersAreRead) {
