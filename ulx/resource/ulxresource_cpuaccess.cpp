@@ -24,6 +24,8 @@ UlxStatus UlxResource::Decompress(UlxContext* context, u32 slot) {
         context->cmdMgr->WaitForAllSubmitted(context->device->Patience());
     }
     if (!HwIsCompressed(context, slot)) return UlxStatus::Ok;
+    // The GPU writes all layers, and other threads may be writing pixels to some of them.
+    if (subResources[slot]->depth > 1) AwaitPixelWriters(context);
     ULX_TRY(context->HwDecompress(
         {.srcResource = this, .dstResource = this, .srcSubResource = slot, .dstSubResource = slot}));
     context->api.gfxDirtyBits |= UlxGfxDirty::kSurfaceCompression;
@@ -60,16 +62,10 @@ UlxStatus UlxResource::BeginPixelWrite(UlxContext* context, u32 slot, const UlxB
     const UlxMutexLock lock(context->shareGroup->mutex);
     const bool whole = box.Contains(subResources[slot]->WholeBox());
     if (mayBeCompressed) ExpectOthersCompression(context, slot);
-    u32 changes;
-    do {
-        // Another context that has moved the image during the wait may have compressed it again.
-        if (whole && mayBeCompressed && HwIsCompressed(context, slot)) {
-            HwInitSubResourceGfxMem(context, slot, !memories[slot]->IsBusy(context));
-            HwSetSubResourceCompressed(context, slot, false);
-            // A framebuffer that renders to the image takes it for compressed.
-            context->api.gfxDirtyBits |= UlxGfxDirty::kFramebuffer;
-        }
-        changes = changeCount;
+    // If another context has moved the image, what this one has drawn to the old place comes first.
+    if (context->shareGroup->earlyMoves.Concern(this)) context->imageWrites.TakeAlong(context);
+    for (bool isReady = false; !isReady;) {
+        const u32 changes = changeCount;
         if (!whole && mayBeCompressed) ULX_TRY(Decompress(context, slot));
         const auto memory = UlxRef<UlxGfxMem>::Share(context, GfxMem(slot));
         if (!memory) return UlxStatus::OutOfMemory;
@@ -79,7 +75,17 @@ UlxStatus UlxResource::BeginPixelWrite(UlxContext* context, u32 slot, const UlxB
             const UlxGroupRelease release(context);
             memory->WaitOnTimestamp(context);
         }
-    } while (changes != changeCount);
+        isReady = changes == changeCount;
+        // Only now, as another context that has moved the image during the wait may have compressed it again.
+        if (isReady && whole && mayBeCompressed && HwIsCompressed(context, slot)) {
+            HwInitSubResourceGfxMem(context, slot, true);
+            HwSetSubResourceCompressed(context, slot, false);
+            // A framebuffer that renders to the image takes it for compressed.
+            context->api.gfxDirtyBits |= UlxGfxDirty::kFramebuffer;
+            // The settings may leave that to the GPU, which has to be waited for then.
+            isReady = !UlxIsInUse(memory->UsageStatusCurrentContext(context, UlxAccessType::ReadWrite));
+        }
+    }
     HwNotifyOverwrite(slot);
     write->Begin(&pixelWriters);
     return UlxStatus::Ok;

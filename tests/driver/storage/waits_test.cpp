@@ -398,4 +398,38 @@ TEST_F(HeldBackThreadTest, AnUploadByTheCpuWhileTheImageMoves) {
     EXPECT_TRUE(PixelsAre({0, 0, kSide, kSide}, kGreen));
 }
 
+// Its draw is only recorded when another context moves the image, in the middle of the upload behind it.
+TEST_F(HeldBackThreadTest, AnUploadByTheCpuBehindADrawToWhereTheImageWas) {
+    RestartWith({{"deferredSubResourceUpdateOff", 1}, {"pboUploadBlit", 0}});
+    const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D);
+    glTexStorage2D(GL_TEXTURE_2D, 2, GL_RGBA8, kSize, kSize);
+    NewFramebuffer(texture);
+    bool hasMoved = false;
+    const std::function<void()> move = [&, shared = NewContext(context), pbuffer = NewPbuffer(1, 1)] {
+        MakeCurrent(shared, pbuffer);
+        glBindImageTexture(0, texture, 1, GL_FALSE, 0, GL_WRITE_ONLY, GL_RGBA8);
+        glUseProgram(BuildProgram({{GL_COMPUTE_SHADER, R"(
+            layout(local_size_x = 1) in;
+            layout(binding = 0, rgba8) writeonly uniform highp image2D image;
+            void main() { imageStore(image, ivec2(0), vec4(1)); })"}}));
+        glDispatchCompute(1, 1, 1);
+        glFinish();
+        hasMoved = true;
+        eglReleaseThread();
+    };
+    glEnable(GL_DEBUG_OUTPUT);
+    glDebugMessageCallback(
+        [](GLenum, GLenum, GLuint, GLenum, GLsizei, const GLchar* text, const void* parameter) {
+            if (std::strstr(text, "CPU path taken"))
+                std::jthread(*static_cast<const std::function<void()>*>(parameter));
+        },
+        &move);
+    NewBuffer(GL_PIXEL_UNPACK_BUFFER, Bytes(kSize * kSize * sizeof(Rgba), 0xFF));
+    Clear(kRed);
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, kSize, kSize, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
+    glDebugMessageCallback(nullptr, nullptr);
+    EXPECT_TRUE(hasMoved);
+    EXPECT_TRUE(PixelsAre(kAll, kWhite));
+}
+
 }  // namespace
