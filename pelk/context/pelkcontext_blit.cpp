@@ -13,6 +13,7 @@
 #include "ulx/program/ulxlinkedprogram.h"
 #include "ulx/program/ulxpipeline.h"
 #include "ulx/program/ulxprogramresult.h"
+#include "ulx/resource/ulxgrouplock.h"
 #include "ulx/stream/ulxlosswatch.h"
 #include "ulx/tiling/ulxrenderbucket.h"
 #include "ulx/transfer/ulxbltlib.h"
@@ -94,6 +95,8 @@ bool NeedsDecompressionToResolve(_ZEBPIXELFORMAT format) {
 UlxStatus PelkContext::HwMsaaResolve(const UlxBltMsaaResolve& request) {
     const UlxSubResource* source = request.srcResource->SubResource(request.srcSubResource);
     if (source && NeedsDecompressionToResolve(source->format.pixelFormat)) {
+        // Meanwhile nobody may move the other image, which has been looked up.
+        const UlxGroupTransaction transaction(this);
         ULX_TRY(request.srcResource->Decompress(this, request.srcSubResource));
     }
     return UlxBltStatusToUlxStatus(bltLib->MsaaResolve(request));

@@ -1,11 +1,15 @@
 // Between multisampled images and those with one sample.
 
+#include <algorithm>
+
 #include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxformatutils.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxbuckets.h"
+#include "ulx/tiling/ulxrenderbucket.h"
+#include "ulx/tiling/ulxrenderinglayout.h"
 #include "ulx/transfer/ulxbltlib.h"
 #include "ulx/transfer/ulxbltstream.h"
 
@@ -44,11 +48,23 @@ constexpr Route RouteOf(UlxBltMsaaUnresolveType mode) {
     }
 }
 
+// The draws of a bucket have had the images prepared that it renders to. These must not move under it.
+bool IsRenderedTo(const UlxRenderBucket* bucket, const UlxGfxMem* memory) {
+    if (!bucket || !memory) return false;
+    const UlxRenderingLayout& layout = *bucket->renderingLayout;
+    return std::any_of(layout.surfaces, layout.surfaces + layout.surfaceCount,
+                       [memory](const UlxRenderSurfaceDesc& surface) { return surface.memory == memory; });
+}
+
 bool Prepare(UlxContext* context, const UlxBltMsaaImages& images) {
+    const auto prepare = [&](UlxResource* resource, u32 slot, auto access) {
+        return IsRenderedTo(images.bucket, resource->GfxMem(slot)) ||
+               (resource->*access)(context, slot) == UlxStatus::Ok;
+    };
     return images.srcResource->SubResource(images.srcSubResource) &&
            images.dstResource->SubResource(images.dstSubResource) &&
-           images.dstResource->PrepareWriteAccess(context, images.dstSubResource) == UlxStatus::Ok &&
-           images.srcResource->PrepareGpuAccess(context, images.srcSubResource) == UlxStatus::Ok;
+           prepare(images.dstResource, images.dstSubResource, &UlxResource::PrepareWriteAccess) &&
+           prepare(images.srcResource, images.srcSubResource, &UlxResource::PrepareGpuAccess);
 }
 
 UlxBinLogRegion LogRegion(const UlxResource* resource, u32 slot, bool bottomUp) {

@@ -432,4 +432,46 @@ TEST_F(HeldBackThreadTest, AnUploadByTheCpuBehindADrawToWhereTheImageWas) {
     EXPECT_TRUE(PixelsAre(kAll, kWhite));
 }
 
+// Direct rendering resolves the samples at the end of the pass, to where the texture was at its beginning.
+// The other context adds a level before that, and samples it as soon as anything waits.
+TEST_F(HeldBackThreadTest, DepthWithSamplesWhoseTextureGetsAnotherLevel) {
+    RestartWith({{"forceDirectRendering", 1}, {"allocFullMipChainOnFirstUse", 0}});
+    const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, 1);
+    const auto define = [](int level) {
+        glTexImage2D(GL_TEXTURE_2D, level, GL_DEPTH_COMPONENT24, kSize >> level, kSize >> level, 0,
+                     GL_DEPTH_COMPONENT, GL_UNSIGNED_INT, nullptr);
+    };
+    define(0);
+    BindNewFramebuffer();
+    glFramebufferTexture2DMultisampleEXT(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_TEXTURE_2D, texture, 0, 4);
+    glEnable(GL_DEPTH_TEST);
+    glDepthFunc(GL_ALWAYS);
+    std::latch drawn(2), added(2);
+    std::jthread other([&, shared = NewContext(context), pbuffer = NewPbuffer(1, 1)] {
+        drawn.arrive_and_wait();
+        MakeCurrent(shared, pbuffer);
+        glBindTexture(GL_TEXTURE_2D, texture);
+        define(1);
+        added.arrive_and_wait();
+        while (pvntest::Waiting() == 0) std::this_thread::yield();
+        UseFragmentShader("uniform sampler2D t; out vec4 o; void main() { o = texelFetch(t, ivec2(0), 1); }");
+        DrawQuad();
+        pvntest::SetPace(pvntest::Pace::AtOnce);
+        pvntest::Run();
+        eglReleaseThread();
+    });
+    pvntest::SetPace(pvntest::Pace::OnRequest);
+    DrawRect(kAll, kRed);
+    glFlush();
+    DrawRect(kAll, kRed, 1);
+    drawn.arrive_and_wait();
+    added.arrive_and_wait();
+    glFinish();
+    other.join();
+    glDisable(GL_DEPTH_TEST);
+    glBindFramebuffer(GL_FRAMEBUFFER, 0);
+    EXPECT_TRUE(Same(Sampled(kSize, kSize), std::vector(kSize * kSize, kRed)));
+}
+
 }  // namespace
