@@ -61,19 +61,24 @@ void UlxEarlyMoves::Add(UlxContext* context, UlxImageCopies* move) {
     DropSettled(context);
 }
 
-const UlxImageCopies* UlxEarlyMoves::Find(const UlxGfxMem* memory, u32 slot) const {
-    const UlxImageCopies* move = first;
-    while (move && move->from->GfxMem(slot) != memory) move = move->next;
-    if (!move) return nullptr;
-    // This move and later ones must have led the image to where it is now. Otherwise it has been defined
-    // anew, and a copy would put old pixels over new ones; or it has come back to this memory, and has them
-    // already.
-    const UlxGfxMem* place = move->owner->GfxMem(slot);
-    if (place == memory) return nullptr;
-    for (const UlxImageCopies* later = first; later != move; later = later->next) {
+const UlxImageCopies* UlxEarlyMoves::Find(const UlxGfxMem* memory, u32 slot, u32 followed) const {
+    const UlxImageCopies* found = nullptr;
+    for (const UlxImageCopies* move = first; move; move = move->next) {
+        if (move->number > followed && move->from->GfxMem(slot) == memory && LeadsToImage(*move, slot))
+            found = move;
+    }
+    return found;
+}
+
+// Whether this move and later ones have led the image to where it is now. Otherwise it has been defined anew,
+// and a copy would put old pixels over new ones; or it has come back to the old memory, and has them already.
+bool UlxEarlyMoves::LeadsToImage(const UlxImageCopies& move, u32 slot) const {
+    const UlxGfxMem* place = move.owner->GfxMem(slot);
+    if (place == move.from->GfxMem(slot)) return false;
+    for (const UlxImageCopies* later = first; later != &move; later = later->next) {
         if (later->from->GfxMem(slot) && later->to->GfxMem(slot) == place) place = later->from->GfxMem(slot);
     }
-    return move->to->GfxMem(slot) == place ? move : nullptr;
+    return move.to->GfxMem(slot) == place;
 }
 
 bool UlxEarlyMoves::Concern(const UlxResource* resource) const {
@@ -96,7 +101,8 @@ bool UlxEarlyMoves::IsSettled(const UlxContext* context, const UlxImageCopies& m
         const UlxGfxMem* memory = move.from->GfxMem(slot);
         if (!memory) continue;
         const u32 users = memory->UserCount();
-        if (hasLeftEglImages ? users != HoldsOn(memory, *context->buckets)
+        if (hasLeftEglImages ? users != HoldsOn(memory, *context->buckets) +
+                                            UlxImageWrites::CountFollowed(writers, move, slot)
                              : users != 0 || memory->HasFramebuffers())
             return false;
         // A move that has led there needs this one to lead on. But that of an EGL image's source doesn't when
@@ -136,9 +142,10 @@ bool UlxImageWrites::Write::IsTo(const UlxResource& images) const {
     return images.GfxMem(slot) == memory;
 }
 
-// Whether another write can be noted here. What is submitted has its own way to the new place.
+// Whether another write can be noted here. What is submitted has its own way to the new place, and what has
+// followed a move already doesn't do so again.
 bool UlxImageWrites::Write::TakesIn(u32 otherSlot, u32 otherFirstLayer, u32 otherEndLayer) const {
-    if (Written().id != 0 || slot != otherSlot) return false;
+    if (Written().id != 0 || followed != 0 || slot != otherSlot) return false;
     return area.IsWhole() ? firstLayer <= otherFirstLayer && endLayer >= otherEndLayer
                           : firstLayer == otherFirstLayer && endLayer == otherEndLayer;
 }
@@ -192,18 +199,29 @@ void UlxImageWrites::Note(UlxContext* context, const UlxAliasedImage& aliasOf, U
 
 void UlxImageWrites::Follow(UlxContext* context, const UlxResource& from, const UlxResource& to) {
     Forget(context, to);
+    // Other textures may leave the EGL images there later.
+    const bool staysForOthers = from.flags & UlxResourceFlag::kHasOwnImages;
     Write* moved = nullptr;
     for (Write** link = &first; Write* write = *link;) {
         UlxGfxMem* memory = write->IsTo(from) ? to.GfxMem(write->slot) : nullptr;
-        if (memory) {
-            *link = std::exchange(write->next, moved);
-            moved = write;
-            UlxRebind(context, write->memory, memory);
-            write->original = write->Written();
-            write->submission = {};
-        } else {
+        if (!memory) {
             link = &write->next;
+            continue;
         }
+        if (Write* another = staysForOthers ? new (std::nothrow) Write(*write) : nullptr) {
+            another->memory = nullptr;
+            another->followed = 0;
+            write->followed = context->shareGroup->earlyMoves.latest;
+            link = &write->next;
+            write = another;
+        } else {
+            if (staysForOthers) context->SetError(UlxStatus::OutOfMemory);
+            *link = write->next;
+        }
+        write->next = std::exchange(moved, write);
+        UlxRebind(context, write->memory, memory);
+        write->original = write->Written();
+        write->submission = {};
     }
     // Note finds them at the front.
     while (Write* write = moved) {
@@ -226,25 +244,43 @@ bool UlxImageWrites::TakeAlong(UlxContext* context) {
     // What the open access writes is only noted at its end, and would be missing below.
     if (RendersToOldMemory(*context->buckets, moves)) context->buckets->BucketRenderingCmds(true);
     for (Write** link = &first; Write* write = *link;) {
-        const UlxImageCopies* move = moves.Find(write->memory, write->slot);
+        const UlxImageCopies* move = moves.Find(write->memory, write->slot, write->followed);
         if (!move) {
             link = &write->next;
             continue;
         }
         *link = write->next;
+        const bool staysForOthers = move->from->flags & UlxResourceFlag::kHasOwnImages;
+        write->followed = move->number;
         // The copy may move the images once more, which drops the moves of deleted ones.
         UlxResource* images = move->owner;
         images->Hold();
         context->SetError(write->RecordCopies(context, *move, images));
         images->Destroy(context);
-        write->memory->DecRefCount(context);
-        delete write;
+        if (staysForOthers) {
+            write->next = std::exchange(first, write);
+            isEmpty = false;
+        } else {
+            write->memory->DecRefCount(context);
+            delete write;
+        }
         hasTaken = true;
         link = &first;  // the copy is a write itself, and has had its own effects on the list
     }
     isTaking = false;
     moves.DropSettled(context);
     return hasTaken;
+}
+
+u32 UlxImageWrites::CountFollowed(const UlxImageWrites* writers, const UlxImageCopies& move, u32 slot) {
+    u32 count = 0;
+    for (; writers; writers = writers->nextWriter) {
+        for (const Write* write = writers->first; write; write = write->next) {
+            const bool isDue = write->slot == slot && write->followed < move.number;
+            count += write->memory == move.from->GfxMem(slot) && !isDue;
+        }
+    }
+    return count;
 }
 
 void UlxImageWrites::NoteFlush(UlxContext* context) {
@@ -256,7 +292,7 @@ void UlxImageWrites::NoteFlush(UlxContext* context) {
         if (write.submission.id == 0) write.submission = context->cmdMgr->GetLastSubmittedTimestamp();
         const bool mayBeLate = write.copyOf.id != 0 ? IsUnderWay(context, write.submission)
                                                     : context->serverWaits.MayHoldBack(write.submission);
-        return !mayBeLate && !moves.Find(write.memory, write.slot);
+        return !mayBeLate && !moves.Find(write.memory, write.slot, write.followed);
     });
 }
 

@@ -23,6 +23,9 @@ class UlxImageWrites;
 // - What is only recorded, the writer copies itself: before it uses the image again, or else behind the
 //   submission. By that time the image may have moved on, so the group knows all moves from under recorded
 //   commands (UlxEarlyMoves).
+//
+// A texture that leaves an EGL image leaves others behind, and each of them may do the same before the write
+// is done. So the write stays noted, and remembers which moves it has followed.
 
 // The moves of a share group's images that came too early for somebody: he may still write to the old memory.
 // Guarded by the group's mutex.
@@ -34,19 +37,21 @@ public:
     bool Any() const { return count.load(std::memory_order_relaxed) != 0; }
     // Takes over what says where the images were and are.
     void Add(UlxContext* context, UlxImageCopies* move);
-    // The latest move that has taken the image from that memory. Null when it is still there, or has been
-    // defined anew, so that nobody wants the old pixels.
-    const UlxImageCopies* Find(const UlxGfxMem* memory, u32 slot) const;
+    // The first move behind number `followed` that has taken the image from that memory. Null when it is
+    // still there, or has been defined anew, so that nobody wants the old pixels.
+    const UlxImageCopies* Find(const UlxGfxMem* memory, u32 slot, u32 followed = 0) const;
     bool Concern(const UlxResource* resource) const;
     // Forgets moves from memory that nobody else holds any more, and those of deleted resources.
     void DropSettled(UlxContext* context);
     void Clear(UlxContext* context);
 
+    u32 latest = 0;                               // number of the group's last move
     UlxImageWrites* writers = nullptr;            // of all contexts that have written images
     std::atomic<bool> haveFollowersWork = false;  // see UlxImageWrites
 
 private:
     bool IsSettled(const UlxContext* context, const UlxImageCopies& move) const;
+    bool LeadsToImage(const UlxImageCopies& move, u32 slot) const;
     void Drop(UlxContext* context, UlxImageCopies** link);
 
     UlxImageCopies* first = nullptr;
@@ -71,6 +76,9 @@ public:
     // The images' contents have moved, and what the GPU is still to write to the old place has to follow. The
     // writers' followers copy it, each as soon as it is written.
     static UlxStatus SendOn(UlxContext* context, const UlxImageCopies& move);
+    // How many of the old memory's users are writes that needn't follow that move of the image: they have
+    // done so, or are to other images there.
+    static u32 CountFollowed(const UlxImageWrites* writers, const UlxImageCopies& move, u32 slot);
     // Makes the followers that a move of these images needs, or of any. Lets go of the group's mutex. Whoever
     // holds it until the move has them all.
     static UlxStatus ProvideFollowers(UlxContext* context, const UlxResource* images = nullptr);
@@ -106,6 +114,7 @@ private:
         UlxTimestamp submission = {};  // without an id until then
         UlxTimestamp original = {};    // of the write itself, if its writer has moved the image since
         UlxTimestamp copyOf = {};      // a follower's: what the application has had written
+        u32 followed = 0;              // number of the last move that it has followed
 
         bool IsTo(const UlxResource& images) const;
         const UlxTimestamp& Written() const { return original.id != 0 ? original : submission; }

@@ -89,6 +89,7 @@ UlxStatus UlxImageWrites::SendOn(UlxContext* context, const UlxImageCopies& move
 
 UlxStatus UlxImageWrites::SendOn(UlxContext* context, const UlxImageCopies& move) {
     UlxEarlyMoves& moves = context->shareGroup->earlyMoves;
+    const bool staysForOthers = move.from->flags & UlxResourceFlag::kHasOwnImages;
     // The oldest first, so that no copy has to wait for a later write. They leave their lists, from which the
     // followers' submissions drop what is done.
     Write* due = nullptr;
@@ -110,8 +111,12 @@ UlxStatus UlxImageWrites::SendOn(UlxContext* context, const UlxImageCopies& move
         due = std::exchange(write->next, writer.first);
         writer.first = write;
         writer.isEmpty = false;
-        if (status == UlxStatus::Ok)
+        if (status != UlxStatus::Ok) continue;
+        if (staysForOthers) {
+            write->followed = moves.latest;
+        } else {
             writer.DropIf(context, [&](const Write& each) { return &each == write; });
+        }
     }
     return status;
 }
@@ -126,7 +131,8 @@ UlxStatus UlxImageWrites::AwaitFollowers(UlxContext* context) {
         writer->DropIf(context, [&](const Write& write) {
             const UlxTimestamp& copy = write.submission;
             if (write.copyOf.id == 0) return false;
-            if (copy.id != 0 && !IsUnderWay(context, copy)) return !moves.Find(write.memory, write.slot);
+            if (copy.id != 0 && !IsUnderWay(context, copy))
+                return !moves.Find(write.memory, write.slot, write.followed);
             haveWork = true;
             if (copy.id == 0 || copy.context == context) return false;  // the follower itself
             const bool isUsed =

@@ -277,8 +277,11 @@ UlxStatus UlxResource::Move::KeepSource(UlxImageCopies** copies) const {
         from->SetSubResource(context, slot, image);
         from->SetGfxMem(context, slot, resource->memories[slot]);
     }
-    *copies = new (std::nothrow)
-        UlxImageCopies{.owner = resource, .from = from.Get(), .to = target.Get(), .leftOut = writtenBytes};
+    *copies = new (std::nothrow) UlxImageCopies{.owner = resource,
+                                                .from = from.Get(),
+                                                .to = target.Get(),
+                                                .leftOut = writtenBytes,
+                                                .number = ++context->shareGroup->earlyMoves.latest};
     if (!*copies) return UlxStatus::OutOfMemory;
     (void)from.Release();
     target->Hold();

@@ -33,7 +33,8 @@
 // stays, unless that is much or the GPU is writing to the buffer; so mostly there is nothing to submit.
 //
 // What happens to commands that use the old place. They hold its memory, and reads are as good there as ever.
-// What they write has to follow the image (UlxImageWrites).
+// What they write has to follow the image (UlxImageWrites). A texture that leaves an EGL image leaves other
+// textures there, and these may do the same; so it has to follow each of them.
 //
 // A move that fails has changed nothing. If the submission of its copies is lost, the next use of the images
 // repeats them.

@@ -16,6 +16,7 @@ struct UlxImageCopies {
     UlxBox leftOut;            // bytes of a buffer that weren't copied, as others have been written there
     bool isPutOff;             // until the images are next prepared; see UlxPendingCopies
     UlxTimestamp submission;   // without an id until then; see UlxUnsubmittedMoves
+    u32 number;                // of the move; later ones of the group have higher numbers
 
     // Makes the copies once more.
     UlxStatus Record(UlxContext* context) const;

@@ -14,6 +14,10 @@ bool FormRectangle(const UlxRect& a, const UlxRect& b) {
 
 }  // namespace
 
+UlxWrittenArea::UlxWrittenArea(const UlxWrittenArea& other) : UlxWrittenArea(other.parts[0]) {
+    for (const UlxRect& part : other.Parts().subspan(1)) Add(part);
+}
+
 UlxWrittenArea::~UlxWrittenArea() {
     if (parts != &only) UlxFree(parts);
 }

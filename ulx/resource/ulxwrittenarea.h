@@ -11,7 +11,7 @@ public:
     // An empty rectangle stands for the whole image.
     explicit UlxWrittenArea(const UlxRect& part) : only(part) {}
     ~UlxWrittenArea();
-    UlxWrittenArea(const UlxWrittenArea&) = delete;
+    UlxWrittenArea(const UlxWrittenArea& other);
     UlxWrittenArea& operator=(const UlxWrittenArea&) = delete;
 
     // Never fails: if memory is short, the last rectangle grows.

@@ -297,6 +297,75 @@ TEST_F(SharedImagesThreadTest, ATextureWithAMipChainOfItsOwnHasLeftItsEglImage) 
     }
 }
 
+// Each of them leaves the others behind, and the drawing has to reach them all. But nothing that is drawn to
+// the source later, although its other levels are written, too.
+TEST_F(SharedImagesThreadTest, AllTexturesThatLeaveAnEglImageHaveWhatWasDrawnBefore) {
+    constexpr int kSize = 32;
+    struct Case {
+        const char* name;
+        bool isSubmitted;  // what is drawn
+        bool isAlone;      // the context that draws, until the first texture has left
+        int leaver;        // the context that has the others leave
+    };
+    for (const Case& c : {Case{"recorded", false, false, 0},
+                          {"submitted", true, false, 0},
+                          {"recorded, and another context has them leave", false, false, 1},
+                          {"submitted, and another context has them leave", true, false, 1},
+                          {"recorded, and another context joins", false, true, 1},
+                          {"submitted, and another context joins", true, true, 1}}) {
+        SCOPED_TRACE(c.name);
+        Restart();
+        Create(c.isAlone ? 1 : 2);
+        GLuint source = 0, textures[3] = {};
+        GLsync drawn = nullptr;
+        const auto leave = [&](int who, GLuint texture) {
+            contexts[who].worker->Do([&] {
+                if (who != 0 && drawn) glWaitSync(drawn, 0, GL_TIMEOUT_IGNORED);
+                glBindTexture(GL_TEXTURE_2D, texture);
+                glGenerateMipmap(GL_TEXTURE_2D);
+            });
+        };
+        contexts[0].worker->Do([&] {
+            const std::vector<Rgba> blue(kSize * kSize, kBlue);
+            source = NewEmptyTexture(GL_TEXTURE_2D);
+            glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, kSize, kSize, 0, GL_RGBA, GL_UNSIGNED_BYTE, blue.data());
+            glGenerateMipmap(GL_TEXTURE_2D);
+            const EGLImageKHR image = eglCreateImageKHR(display, context, EGL_GL_TEXTURE_2D_KHR,
+                                                        EGLClientBuffer(std::uintptr_t(source)), nullptr);
+            for (GLuint& texture : textures) {
+                texture = NewEmptyTexture(GL_TEXTURE_2D);
+                glEGLImageTargetTexture2DOES(GL_TEXTURE_2D, image);
+            }
+            glFinish();
+            gates.AddSync();
+            glBindTexture(GL_TEXTURE_2D, source);
+            glGenerateMipmap(GL_TEXTURE_2D);
+            NewFramebuffer(textures[0]);
+            Clear(kYellow);
+            if (!c.isSubmitted) return;
+            drawn = glFenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0);
+            glFlush();
+        });
+        leave(c.isAlone ? 0 : c.leaver, textures[0]);
+        if (c.isAlone) Join(1);
+        for (int i : {1, 2}) leave(c.leaver, textures[i]);
+        contexts[0].worker->Do([&] {
+            // Who leaves without a fence may also get what is recorded next.
+            if (c.isSubmitted || c.leaver == 0) {
+                NewFramebuffer(source);
+                Clear(kRed);
+                glFlush();
+            }
+            gates.Open();
+            for (const GLuint texture : textures) {
+                NewFramebuffer(texture);
+                EXPECT_EQ(ReadPixel(0, 0), kYellow);
+            }
+        });
+        End();
+    }
+}
+
 // Only one of the chains can lie in one piece. So each preparation moves the levels of the other.
 TEST_F(SharedImagesThreadTest, LevelsOfTwoChainsAreRenderedToTogether) {
     constexpr int kSize = 32;
