@@ -22,6 +22,12 @@ bool Stays(const UlxResource& resource) {
     return resource.kind == UlxDimensionType::None || resource.flags & UlxResourceFlag::kAdoptsStorage;
 }
 
+// A buffer that has moved on leaves nothing there for those who join.
+bool HaveBeenLeft(const UlxImageCopies& copies) {
+    const UlxResource& owner = *copies.owner;
+    return owner.kind == UlxDimensionType::None && owner.GfxMem(0) != copies.to->GfxMem(0);
+}
+
 // A sync that the application signals itself may be for this very thread to signal.
 void AwaitForAWhile(UlxContext* newContext, const UlxTimestamp& work) {
     const UlxDevice& device = *newContext->device;
@@ -42,18 +48,24 @@ UlxStatus AwaitCopiesToStay(UlxContext* newContext) {
 UlxStatus UlxImageCopies::Record(UlxContext* context) const {
     UlxStatus status = UlxStatus::Ok;
     from->ForEachSlot(from->AllImages(), [&](u32 slot) {
-        if (from->SubResource(slot)) {
-            status = UlxBlits::BltSubResource(context, {.source = from,
-                                                        .sourceSlot = slot,
-                                                        .destination = to,
-                                                        .destinationSlot = slot,
-                                                        .leftOut = leftOut,
-                                                        .neverAsync = !isPutOff});
-            // The next copy would take it along to where the images may have moved since.
-            context->imageWrites.Forget(context, *to);
-        }
+        if (from->SubResource(slot)) status = RecordFrom(context, from, slot, {});
         return status == UlxStatus::Ok;
     });
+    return status;
+}
+
+UlxStatus UlxImageCopies::RecordFrom(UlxContext* context, UlxResource* source, u32 slot,
+                                     const UlxBox& bytes) const {
+    const UlxStatus status =
+        UlxBlits::BltSubResource(context, {.source = source,
+                                           .sourceSlot = slot,
+                                           .destination = to,
+                                           .destinationSlot = slot,
+                                           .part = {bytes.x0, bytes.y0, bytes.x1, bytes.y1},
+                                           .leftOut = leftOut,
+                                           .neverAsync = !isPutOff});
+    // The next copy would take it along to where the images may have moved since.
+    context->imageWrites.Forget(context, *to);
     return status;
 }
 
@@ -117,27 +129,45 @@ UlxStatus UlxUnsubmittedMoves::MoveOn(UlxContext* newContext, UlxResource* image
     return images->MoveAway(newContext, *this);
 }
 
+UlxStatus UlxUnsubmittedMoves::Repeat(UlxContext* newContext, const UlxImageCopies& copies) const {
+    UlxStatus status = UlxStatus::Ok;
+    copies.from->ForEachSlot(copies.from->AllImages(), [&](u32 slot) {
+        if (!copies.from->SubResource(slot)) return true;
+        UlxResource* place = SourceOf(newContext, copies.from, slot);
+        status = copies.RecordFrom(newContext, place, slot, {});
+        for (const UlxImageCopies* move = first; move != &copies && status == UlxStatus::Ok;
+             move = move->next) {
+            if (move->from->GfxMem(slot) != place->GfxMem(slot)) continue;
+            place = move->to;
+            if (!move->leftOut.IsEmpty()) status = copies.RecordFrom(newContext, place, slot, move->leftOut);
+        }
+        return status == UlxStatus::Ok;
+    });
+    return status;
+}
+
 UlxStatus UlxUnsubmittedMoves::RunFor(UlxContext* newContext) const {
     const UlxMutexLock lock(newContext->shareGroup->mutex);
     if (!first) return AwaitCopiesToStay(newContext);
     // Where memory stays, copies that are submitted aren't repeated if that can be helped: what follows them
     // may run at any moment, and would be overwritten. The new context's work comes behind them instead.
-    const UlxTimestamp submitted = last->submission;
     const bool endsByItself = !newContext->device->waitsForApplication;
-    const UlxImageCopies* staying = first;
-    while (staying && !(Stays(*staying->owner) && staying->IsUnderWay(newContext))) staying = staying->next;
-    if (staying && submitted.id != 0 && !endsByItself) AwaitForAWhile(newContext, submitted);
+    UlxTimestamp submitted;
+    for (const UlxImageCopies* copies = first; copies && copies->submission.id != 0; copies = copies->next) {
+        if (Stays(*copies->owner) && !HaveBeenLeft(*copies)) submitted = copies->submission;
+    }
+    if (submitted.id != 0 && !endsByItself) AwaitForAWhile(newContext, submitted);
     ULX_TRY(UlxImageWrites::ProvideFollowers(newContext));
     const UlxLossWatch watch(*newContext->cmdMgr);
     for (const UlxImageCopies* copies = first; copies; copies = copies->next) {
-        if (!copies->IsUnderWay(newContext)) continue;
+        if (HaveBeenLeft(*copies) || !copies->IsUnderWay(newContext)) continue;
         if (!Stays(*copies->owner)) {
             const bool hasMovedAgain = copies->next && copies->next->owner == copies->owner;
             if (!hasMovedAgain) ULX_TRY(MoveOn(newContext, copies->owner));
-        } else if (submitted.id != 0 && endsByItself) {
-            newContext->shareGroup->copiesToStay = submitted;
+        } else if (copies->submission.id != 0 && endsByItself) {
+            newContext->shareGroup->copiesToStay = copies->submission;
         } else {
-            ULX_TRY(copies->Record(newContext));
+            ULX_TRY(Repeat(newContext, *copies));
         }
     }
     newContext->cmdMgr->Flush(UlxFlushReason::BltDependency);

@@ -20,6 +20,8 @@ struct UlxImageCopies {
 
     // Makes the copies once more.
     UlxStatus Record(UlxContext* context) const;
+    // Only of one image, or of these bytes of a buffer, and from another place.
+    UlxStatus RecordFrom(UlxContext* context, UlxResource* source, u32 slot, const UlxBox& bytes) const;
     // Only of one image, and to `destination`: it may have moved on from `to`.
     UlxStatus RecordLayers(UlxContext* context, UlxResource* destination, u32 slot, u32 firstLayer,
                            u32 endLayer, const UlxRect& part) const;
@@ -56,6 +58,10 @@ public:
     bool HaveNew() const { return last && last->submission.id == 0; }
 
 private:
+    // Makes copies once more. Earlier ones may still have to fill the memory that these read, and aren't
+    // waited for: the contents come from where the first of them has begun, and what was written to a buffer
+    // on its way, beside the copies, from where that was.
+    UlxStatus Repeat(UlxContext* newContext, const UlxImageCopies& copies) const;
     void End(UlxContext* context, bool isLost);
 
     UlxImageCopies* first = nullptr;  // the oldest

@@ -273,6 +273,24 @@ protected:
         DrawQuad();
         glDisableVertexAttribArray(1);
     }
+    // From that word on. The buffer moves, as draws read what changes.
+    void ChangeBuffer(int word = 0) {
+        DrawBuffer(word);
+        glBindBuffer(GL_ARRAY_BUFFER, buffer);
+        glBufferSubData(GL_ARRAY_BUFFER, word * GLintptr(sizeof(Rgba)), 1 << 14,
+                        Filled(kGreen, 1 << 12).data());
+        DrawBuffer(word);
+    }
+    // To the middle of the buffer, in yellow.
+    void StoreInBuffer() const {
+        glUseProgram(BuildProgram({{GL_COMPUTE_SHADER, R"(
+            layout(local_size_x = 4) in;
+            layout(std430, binding = 0) writeonly buffer Words { uint words[]; };
+            void main() { words[16384u + gl_LocalInvocationID.x] = 0xFF00FFFFu; })"}}));
+        glBindBufferBase(GL_SHADER_STORAGE_BUFFER, 0, buffer);
+        glDispatchCompute(1, 1, 1);
+        glMemoryBarrier(GL_ALL_BARRIER_BITS);
+    }
     static void Store(GLuint texture) {
         glUseProgram(BuildProgram({{GL_COMPUTE_SHADER, R"(
             layout(local_size_x = 1) in;
@@ -319,26 +337,24 @@ TEST_F(JoiningTest, ANewContextFindsAllAsItWasLeft) {
 }
 
 // It joins by way of a second one, while the part of a buffer that hasn't changed may still have to be
-// copied.
+// copied: once, or once more behind the frame.
 TEST_F(JoiningTest, AThirdContextFindsABuffer) {
-    for (int frame = 0; frame < int(Frame::Count); ++frame) {
+    for (int i = 0; i < 2 * int(Frame::Count); ++i) {
+        const auto frame = Frame(i / 2);
+        const bool changesAgain = i % 2;
+        SCOPED_TRACE(testing::Message() << kFrames[i / 2] << ", " << changesAgain);
         RestartWith({});
         bufferReader = 0;
         const EGLSurface pbuffer = NewPbuffer(kSize, kSize);
         Render({.prepare = [&] { buffer = NewBuffer(GL_ARRAY_BUFFER, Bytes(1 << 17, 0xFF)); },
-                .frame =
-                    [&] {
-                        DrawBuffer(0);
-                        glBindBuffer(GL_ARRAY_BUFFER, buffer);
-                        glBufferSubData(GL_ARRAY_BUFFER, 0, 1 << 14, Filled(kGreen, 1 << 12).data());
-                        DrawBuffer(0);
-                    }},
-               Frame(frame));
+                .frame = [&] { ChangeBuffer(); }},
+               frame);
+        if (changesAgain) ChangeBuffer(1 << 12);
         Join([&] {
             MakeCurrent(NewContext(NewContext(context)), pbuffer);
             const GateKeeper keeper(gates);
             DrawBuffer(1 << 14);
-            EXPECT_EQ(ReadPixel(0, 0), kWhite) << kFrames[frame];
+            EXPECT_EQ(ReadPixel(0, 0), kWhite);
         });
     }
 }
@@ -406,14 +422,7 @@ TEST_F(JoiningTest, WhatANewContextWritesStays) {
                    },
                    fill, [&] { return Corners(); }},
                   {"another part of a buffer changes among draws",
-                   [&] { buffer = NewBuffer(GL_ARRAY_BUFFER, Bytes(1 << 17)); },
-                   [&] {
-                       DrawBuffer(0);
-                       const std::vector<Rgba> words = Filled(kGreen, 1 << 12);
-                       glBindBuffer(GL_ARRAY_BUFFER, buffer);
-                       glBufferSubData(GL_ARRAY_BUFFER, 0, 1 << 14, words.data());
-                       DrawBuffer(0);
-                   },
+                   [&] { buffer = NewBuffer(GL_ARRAY_BUFFER, Bytes(1 << 17)); }, [&] { ChangeBuffer(); },
                    [&] {
                        const std::vector<Rgba> words = Filled(kYellow, 1 << 12);
                        glBindBuffer(GL_ARRAY_BUFFER, buffer);
@@ -654,10 +663,6 @@ TEST_F(JoiningTest, TheLateBufferMayComeInThatVeryMoment) {
     random.seed(RandomSeed());
     RestartWith({});
     const EGLSurface pbuffer = NewPbuffer(kSize, kSize);
-    const GLuint store = BuildProgram({{GL_COMPUTE_SHADER, R"(
-        layout(local_size_x = 4) in;
-        layout(std430, binding = 0) writeonly buffer Words { uint words[]; };
-        void main() { words[16384u + gl_LocalInvocationID.x] = 0xFF00FFFFu; })"}});
     for (int i = 0; i < kTries && !HasFailure(); ++i) {
         const std::vector<Rgba> words = Filled(kGreen, 1 << 12);
         buffer = NewBuffer(GL_ARRAY_BUFFER, Bytes(1 << 17));
@@ -672,10 +677,7 @@ TEST_F(JoiningTest, TheLateBufferMayComeInThatVeryMoment) {
         glBufferSubData(GL_ARRAY_BUFFER, 0, 1 << 14, words.data());
         Draw();
         DrawBuffer(0);
-        glUseProgram(store);
-        glBindBufferBase(GL_SHADER_STORAGE_BUFFER, 0, buffer);
-        glDispatchCompute(1, 1, 1);
-        glMemoryBarrier(GL_ALL_BARRIER_BITS);
+        StoreInBuffer();
         if (i % 3 != 0) glFlush();
 
         std::jthread joins([&] {
@@ -694,6 +696,47 @@ TEST_F(JoiningTest, TheLateBufferMayComeInThatVeryMoment) {
         Swap();
         glDeleteTextures(1, &texture);
         glDeleteBuffers(1, &buffer);
+    }
+}
+
+// The first one has changed a buffer and submitted that behind a late window. Then it has changed another
+// part, or another buffer, and the new one can't wait for that. The window's buffer comes while the new one
+// is at work.
+TEST_F(JoiningTest, SubmittedCopiesAreNotRepeated) {
+    for (const bool isSame : {false, true}) {
+        SCOPED_TRACE(isSame ? "the same buffer" : "another buffer");
+        RestartWith({});
+        bufferReader = 0;
+        const EGLSurface pbuffer = NewPbuffer(kSize, kSize);
+        const GLuint first = NewBuffer(GL_ARRAY_BUFFER, Bytes(1 << 17, 0xFF));
+        const GLuint second = isSame ? first : NewBuffer(GL_ARRAY_BUFFER, Bytes(1 << 17, 0xFF));
+        glFinish();
+        gates.AddWindowBuffer(kWindow);
+        buffer = first;
+        ChangeBuffer();
+        StoreInBuffer();
+        glFlush();
+        buffer = second;
+        ChangeBuffer(1 << 12);
+        const auto expect = [&](int word, Rgba color) {
+            DrawBuffer(word);
+            EXPECT_EQ(ReadPixel(0, 0), color) << "word " << word;
+        };
+        pvntest::SetPace(pvntest::Pace::OnRequest);
+        std::jthread joins([&] {
+            MakeCurrent(NewContext(context), pbuffer);
+            expect(0, isSame ? kGreen : kWhite);
+            expect(1 << 12, kGreen);
+            expect(1 << 13, kWhite);
+            EXPECT_TRUE(eglReleaseThread());
+        });
+        while (pvntest::Waiting() == 0) std::this_thread::yield();
+        gates.Open();
+        pvntest::SetPace(pvntest::Pace::AtOnce);
+        joins.join();
+        buffer = first;
+        expect(0, kGreen);
+        expect(1 << 14, kYellow);
     }
 }
 
