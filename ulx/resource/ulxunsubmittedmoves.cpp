@@ -22,7 +22,8 @@ bool Stays(const UlxResource& resource) {
     return resource.kind == UlxDimensionType::None || resource.flags & UlxResourceFlag::kAdoptsStorage;
 }
 
-// A buffer that has moved on leaves nothing there for those who join.
+// A buffer that has moved on leaves nothing there for those who join. But once these copies are submitted,
+// the next ones may be lost without them, and are repeated from there by whoever uses the buffer.
 bool HaveBeenLeft(const UlxImageCopies& copies) {
     const UlxResource& owner = *copies.owner;
     return owner.kind == UlxDimensionType::None && owner.GfxMem(0) != copies.to->GfxMem(0);
@@ -146,28 +147,38 @@ UlxStatus UlxUnsubmittedMoves::Repeat(UlxContext* newContext, const UlxImageCopi
     return status;
 }
 
+void UlxUnsubmittedMoves::AwaitSubmitted(UlxContext* newContext) const {
+    constexpr u32 kMostWaits = 2;  // a context that goes on submitting would make it endless
+    UlxTimestamp awaited;
+    for (u32 i = 0; i < kMostWaits; ++i) {
+        const UlxImageCopies* copies = last;
+        while (copies && (copies->submission.id == 0 || !Stays(*copies->owner))) copies = copies->previous;
+        if (!copies || copies->submission.Position() <= awaited.Position()) return;
+        awaited = copies->submission;
+        AwaitForAWhile(newContext, awaited);
+    }
+}
+
 UlxStatus UlxUnsubmittedMoves::RunFor(UlxContext* newContext) const {
     const UlxMutexLock lock(newContext->shareGroup->mutex);
     if (!first) return AwaitCopiesToStay(newContext);
     // Where memory stays, copies that are submitted aren't repeated if that can be helped: what follows them
     // may run at any moment, and would be overwritten. The new context's work comes behind them instead.
     const bool endsByItself = !newContext->device->waitsForApplication;
-    UlxTimestamp submitted;
-    for (const UlxImageCopies* copies = first; copies && copies->submission.id != 0; copies = copies->next) {
-        if (Stays(*copies->owner) && !HaveBeenLeft(*copies)) submitted = copies->submission;
-    }
-    if (submitted.id != 0 && !endsByItself) AwaitForAWhile(newContext, submitted);
+    if (!endsByItself) AwaitSubmitted(newContext);
     ULX_TRY(UlxImageWrites::ProvideFollowers(newContext));
     const UlxLossWatch watch(*newContext->cmdMgr);
     for (const UlxImageCopies* copies = first; copies; copies = copies->next) {
-        if (HaveBeenLeft(*copies) || !copies->IsUnderWay(newContext)) continue;
+        if (!copies->IsUnderWay(newContext)) continue;
         if (!Stays(*copies->owner)) {
             const bool hasMovedAgain = copies->next && copies->next->owner == copies->owner;
             if (!hasMovedAgain) ULX_TRY(MoveOn(newContext, copies->owner));
-        } else if (copies->submission.id != 0 && endsByItself) {
+        } else if (copies->submission.id == 0) {
+            if (!HaveBeenLeft(*copies)) ULX_TRY(Repeat(newContext, *copies));
+        } else if (endsByItself) {
             newContext->shareGroup->copiesToStay = copies->submission;
         } else {
-            ULX_TRY(Repeat(newContext, *copies));
+            ULX_TRY(copies->Record(newContext));
         }
     }
     newContext->cmdMgr->Flush(UlxFlushReason::BltDependency);

@@ -62,6 +62,8 @@ private:
     // waited for: the contents come from where the first of them has begun, and what was written to a buffer
     // on its way, beside the copies, from where that was.
     UlxStatus Repeat(UlxContext* newContext, const UlxImageCopies& copies) const;
+    // Where memory stays. The group's mutex isn't held meanwhile, so that the context may submit the rest.
+    void AwaitSubmitted(UlxContext* newContext) const;
     void End(UlxContext* context, bool isLost);
 
     UlxImageCopies* first = nullptr;  // the oldest

@@ -337,19 +337,25 @@ TEST_F(JoiningTest, ANewContextFindsAllAsItWasLeft) {
 }
 
 // It joins by way of a second one, while the part of a buffer that hasn't changed may still have to be
-// copied: once, or once more behind the frame.
+// copied: once, or once more behind the frame, which may be lost.
 TEST_F(JoiningTest, AThirdContextFindsABuffer) {
-    for (int i = 0; i < 2 * int(Frame::Count); ++i) {
-        const auto frame = Frame(i / 2);
-        const bool changesAgain = i % 2;
-        SCOPED_TRACE(testing::Message() << kFrames[i / 2] << ", " << changesAgain);
+    enum Again { No, Yes, Lost, Count };
+    for (int i = 0; i < Count * int(Frame::Count); ++i) {
+        const auto frame = Frame(i / Count);
+        const int changesAgain = i % Count;
+        SCOPED_TRACE(testing::Message() << kFrames[i / Count] << ", " << changesAgain);
         RestartWith({});
         bufferReader = 0;
         const EGLSurface pbuffer = NewPbuffer(kSize, kSize);
         Render({.prepare = [&] { buffer = NewBuffer(GL_ARRAY_BUFFER, Bytes(1 << 17, 0xFF)); },
                 .frame = [&] { ChangeBuffer(); }},
                frame);
-        if (changesAgain) ChangeBuffer(1 << 12);
+        if (changesAgain != No) ChangeBuffer(1 << 12);
+        if (changesAgain == Lost) {
+            pvntest::FailSubmission(1);
+            glFlush();
+            EXPECT_EQ(glGetError(), GLenum(GL_OUT_OF_MEMORY));
+        }
         Join([&] {
             MakeCurrent(NewContext(NewContext(context)), pbuffer);
             const GateKeeper keeper(gates);
