@@ -150,6 +150,11 @@ bool UlxImageWrites::Write::TakesIn(u32 otherSlot, u32 otherFirstLayer, u32 othe
                           : firstLayer == otherFirstLayer && endLayer == otherEndLayer;
 }
 
+const UlxImageCopies* UlxImageWrites::Write::DueMove(const UlxEarlyMoves& moves) const {
+    const UlxImageCopies* move = moves.Find(memory, slot, followed);
+    return move && move->number <= lastDue ? move : nullptr;
+}
+
 UlxStatus UlxImageWrites::Write::RecordCopies(UlxContext* context, const UlxImageCopies& move,
                                               UlxResource* destination) const {
     for (const UlxRect& part : area.Parts())
@@ -210,7 +215,6 @@ void UlxImageWrites::Follow(UlxContext* context, const UlxResource& from, const 
         }
         if (Write* another = staysForOthers ? new (std::nothrow) Write(*write) : nullptr) {
             another->memory = nullptr;
-            another->followed = 0;
             write->followed = context->shareGroup->earlyMoves.latest;
             link = &write->next;
             write = another;
@@ -222,6 +226,8 @@ void UlxImageWrites::Follow(UlxContext* context, const UlxResource& from, const 
         UlxRebind(context, write->memory, memory);
         write->original = write->Written();
         write->submission = {};
+        write->followed = 0;
+        write->lastDue = ~0u;
     }
     // Note finds them at the front.
     while (Write* write = moved) {
@@ -244,7 +250,7 @@ bool UlxImageWrites::TakeAlong(UlxContext* context) {
     // What the open access writes is only noted at its end, and would be missing below.
     if (RendersToOldMemory(*context->buckets, moves)) context->buckets->BucketRenderingCmds(true);
     for (Write** link = &first; Write* write = *link;) {
-        const UlxImageCopies* move = moves.Find(write->memory, write->slot, write->followed);
+        const UlxImageCopies* move = write->DueMove(moves);
         if (!move) {
             link = &write->next;
             continue;
@@ -292,7 +298,7 @@ void UlxImageWrites::NoteFlush(UlxContext* context) {
         if (write.submission.id == 0) write.submission = context->cmdMgr->GetLastSubmittedTimestamp();
         const bool mayBeLate = write.copyOf.id != 0 ? IsUnderWay(context, write.submission)
                                                     : context->serverWaits.MayHoldBack(write.submission);
-        return !mayBeLate && !moves.Find(write.memory, write.slot, write.followed);
+        return !mayBeLate && !write.DueMove(moves);
     });
 }
 

@@ -115,10 +115,13 @@ private:
         UlxTimestamp original = {};    // of the write itself, if its writer has moved the image since
         UlxTimestamp copyOf = {};      // a follower's: what the application has had written
         u32 followed = 0;              // number of the last move that it has followed
+        u32 lastDue = ~0u;             // of the last that it has to follow; later ones have copied it
 
         bool IsTo(const UlxResource& images) const;
         const UlxTimestamp& Written() const { return original.id != 0 ? original : submission; }
         bool TakesIn(u32 otherSlot, u32 otherFirstLayer, u32 otherEndLayer) const;
+        // The next move that its writer has yet to take it along with.
+        const UlxImageCopies* DueMove(const UlxEarlyMoves& moves) const;
         UlxStatus RecordCopies(UlxContext* context, const UlxImageCopies& move,
                                UlxResource* destination) const;
     };

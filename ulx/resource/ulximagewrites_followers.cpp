@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <utility>
 
 #include "ulx/context/ulxcontext.h"
@@ -19,10 +20,14 @@ bool UlxImageWrites::IsUnderWay(UlxContext* context, const UlxTimestamp& work) {
 }
 
 void UlxImageWrites::ForgetDone(UlxContext* context, const UlxResource& images) {
-    for (UlxImageWrites* writer = context->shareGroup->earlyMoves.writers; writer;
-         writer = writer->nextWriter) {
-        writer->DropIf(context, [&](const Write& write) {
-            return write.IsTo(images) && write.Written().id != 0 && !IsUnderWay(context, write.Written());
+    const UlxEarlyMoves& moves = context->shareGroup->earlyMoves;
+    for (UlxImageWrites* writer = moves.writers; writer; writer = writer->nextWriter) {
+        writer->DropIf(context, [&](Write& write) {
+            const UlxTimestamp& written = write.Written();
+            if (!write.IsTo(images) || written.id == 0 || IsUnderWay(context, written)) return false;
+            // Another texture may have left the EGL images there when it was only recorded.
+            write.lastDue = std::min(write.lastDue, moves.latest);
+            return !write.DueMove(moves);
         });
     }
 }
@@ -95,7 +100,9 @@ UlxStatus UlxImageWrites::SendOn(UlxContext* context, const UlxImageCopies& move
     Write* due = nullptr;
     for (UlxImageWrites* writer = moves.writers; writer; writer = writer->nextWriter) {
         for (Write** link = &writer->first; Write* write = *link;) {
-            if (write->IsTo(*move.from) && write->submission.id != 0 && write->submission.context->follower) {
+            // What has yet to follow an earlier move, its writer takes along to both places.
+            if (write->IsTo(*move.from) && write->submission.id != 0 && write->submission.context->follower &&
+                !write->DueMove(moves)) {
                 *link = std::exchange(write->next, due);
                 due = write;
             } else {
@@ -131,8 +138,7 @@ UlxStatus UlxImageWrites::AwaitFollowers(UlxContext* context) {
         writer->DropIf(context, [&](const Write& write) {
             const UlxTimestamp& copy = write.submission;
             if (write.copyOf.id == 0) return false;
-            if (copy.id != 0 && !IsUnderWay(context, copy))
-                return !moves.Find(write.memory, write.slot, write.followed);
+            if (copy.id != 0 && !IsUnderWay(context, copy)) return !write.DueMove(moves);
             haveWork = true;
             if (copy.id == 0 || copy.context == context) return false;  // the follower itself
             const bool isUsed =

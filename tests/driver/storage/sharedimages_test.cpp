@@ -306,11 +306,15 @@ TEST_F(SharedImagesThreadTest, AllTexturesThatLeaveAnEglImageHaveWhatWasDrawnBef
         bool isSubmitted;  // what is drawn
         bool isAlone;      // the context that draws, until the first texture has left
         int leaver;        // the context that has the others leave
+        // What has become of recorded drawing when the second one leaves.
+        enum { Recorded, Submitted, Done } next = Recorded;
     };
     for (const Case& c : {Case{"recorded", false, false, 0},
                           {"submitted", true, false, 0},
                           {"recorded, and another context has them leave", false, false, 1},
                           {"submitted, and another context has them leave", true, false, 1},
+                          {"submitted behind the first one", false, false, 1, Case::Submitted},
+                          {"done behind the first one", false, false, 1, Case::Done},
                           {"recorded, and another context joins", false, true, 1},
                           {"submitted, and another context joins", true, true, 1}}) {
         SCOPED_TRACE(c.name);
@@ -348,6 +352,10 @@ TEST_F(SharedImagesThreadTest, AllTexturesThatLeaveAnEglImageHaveWhatWasDrawnBef
         });
         leave(c.isAlone ? 0 : c.leaver, textures[0]);
         if (c.isAlone) Join(1);
+        if (c.next != Case::Recorded) {
+            contexts[0].worker->Do([&] { eglDestroyContext(display, NewContext(context)); });
+        }
+        if (c.next == Case::Done) gates.Open();
         for (int i : {1, 2}) leave(c.leaver, textures[i]);
         contexts[0].worker->Do([&] {
             // Who leaves without a fence may also get what is recorded next.
