@@ -92,8 +92,8 @@ public:
     // The writes to these images were the copies of a move. They needn't follow if the images move again:
     // that move copies the pixels itself.
     void Forget(UlxContext* context, const UlxResource& images);
-    // Records copies of what goes to memory that images have left. False when there was none. The preparation
-    // of an image calls it, and so does a flush.
+    // Records copies of what goes to memory that images have left. False when there was none. Called where an
+    // image is prepared or the CPU uploads to it, behind waits that let others move images, and by flushes.
     bool TakeAlong(UlxContext* context);
     // Forgets the writes that any later move copies with the image. Those stay that are still to be taken
     // along, that a sync holds back, and those of a record that the flush has interrupted.
