@@ -242,8 +242,9 @@ void UlxImageWrites::Forget(UlxContext* context, const UlxResource& images) {
 
 bool UlxImageWrites::TakeAlong(UlxContext* context) {
     UlxEarlyMoves& moves = context->shareGroup->earlyMoves;
-    // A context that begins or ends has no buckets, and no writes.
-    if (isTaking || !moves.Any() || !context->buckets || context->cmdMgr->IsFlushing()) return false;
+    // A context that begins or ends has no buckets, and no writes. Nor can copies come between commands that
+    // are on their way to a bucket.
+    if (isTaking || !moves.Any() || !context->buckets || !context->cmdMgr->CanFlush()) return false;
     const UlxGroupTransaction transaction(context);  // nobody moves the images meanwhile
     isTaking = true;
     bool hasTaken = false;

@@ -85,6 +85,13 @@ bool AlignToBinDimensions(const UlxBinningLayout& bins, u32 maxSize,
     return true;
 }
 
+// Whether the fill is part of a pass that renders to the image, and so has prepared it. If the image moved
+// now, or what has to follow others were copied, the pass would end between the fills of a clear.
+template <class Part>
+bool IsRenderedTo(const UlxBltFill& fill, const Part& part) {
+    return fill.isInline && part.resource->GfxMem(part.subResource);
+}
+
 // One fill on the GPU. Nothing is written unless there are engines for all of its parts.
 class GpuFill {
 public:
@@ -138,14 +145,18 @@ bool GpuFill::IsDepthMemoryDeferred() const {
 }
 
 UlxStatus GpuFill::PrepareMemory() {
-    if (color) ULX_TRY(color->resource->PrepareWriteAccess(context, color->subResource));
+    const auto prepare = [this](const auto& part) {
+        return IsRenderedTo(fill, part) ? UlxStatus::Ok
+                                        : part.resource->PrepareWriteAccess(context, part.subResource);
+    };
+    if (color) ULX_TRY(prepare(*color));
     if (!depth) return UlxStatus::Ok;
     UlxResource* resource = depth->resource;
     if (IsDepthMemoryDeferred()) {
         resource->state |= UlxResourceState::kMemoryDeferred;
         return UlxStatus::Ok;
     }
-    ULX_TRY(resource->PrepareWriteAccess(context, depth->subResource));
+    ULX_TRY(prepare(*depth));
 
     UlxFramebufferObject* framebuffer = depth->framebuffer;
     const UlxRenderingLayout* layout = framebuffer ? framebuffer->renderingLayouts[0] : nullptr;
@@ -339,8 +350,11 @@ void GpuFill::FillHw(bool clearOnStore, UlxBltFillResult* result) {
 // The CPU can't write compressed images. The caller holds the share group's mutex, as another context may be
 // about to move the image.
 template <class Part>
-bool PrepareForCpu(UlxContext* context, const Part& part) {
-    return part.resource->PrepareWriteAccess(context, part.subResource) == UlxStatus::Ok &&
+bool PrepareForCpu(UlxContext* context, const UlxBltFill& fill, const Part& part) {
+    const UlxStatus status = IsRenderedTo(fill, part)
+                                 ? part.resource->PrepareGpuAccess(context, part.subResource)
+                                 : part.resource->PrepareWriteAccess(context, part.subResource);
+    return status == UlxStatus::Ok &&
            part.resource->PrepareCpuAccess(context, part.subResource, UlxAccessType::ReadWrite) ==
                UlxStatus::Ok;
 }
@@ -353,7 +367,7 @@ UlxBltStatus ColorFillSw(UlxContext* context, const UlxBltFill& fill, const UlxB
     LogClear(context, "Color", fill, color, false, BltLibEngine::Pipe3D);
     context->backBuffers->AwaitBuffer(color.resource);  // without the mutex, as that may take time
     const UlxMutexLock lock(context->shareGroup->mutex);
-    if (!PrepareForCpu(context, color)) return UlxBltStatus::NotDone;
+    if (!PrepareForCpu(context, fill, color)) return UlxBltStatus::NotDone;
     const UlxMappedImage mapped(context, color.resource, color.subResource, UlxAccessType::ReadWrite);
     if (!mapped.IsMapped()) return UlxBltStatus::NotDone;
 
@@ -367,7 +381,7 @@ UlxBltStatus DepthFillSw(UlxContext* context, const UlxBltFill& fill, const UlxB
     const UlxDbgTraceEntryPointAuto trace("DepthFillSw", kUlxTraceRendering);
     LogClear(context, "Depth", fill, depth, false, BltLibEngine::Pipe3D);
     const UlxMutexLock lock(context->shareGroup->mutex);
-    if (!PrepareForCpu(context, depth)) return UlxBltStatus::NotDone;
+    if (!PrepareForCpu(context, fill, depth)) return UlxBltStatus::NotDone;
     const UlxMappedImage mapped(context, depth.resource, depth.subResource, UlxAccessType::ReadWrite);
     if (!mapped.IsMapped()) return UlxBltStatus::NotDone;
     depth.resource->HwNotifyOverwrite(depth.subResource);

@@ -506,6 +506,55 @@ TEST_F(JoiningTest, LevelsAreCopiedInTimeForTheNewContext) {
     }
 }
 
+// Among its draws the first one clears two textures. The second of them would have to move for the new one,
+// which needs all levels in one piece; or it has moved, and another texture has done so since.
+TEST_F(JoiningTest, AClearStaysInItsPass) {
+    for (const bool isAlone : {true, false}) {
+        SCOPED_TRACE(isAlone);
+        RestartWith({});
+        const EGLSurface pbuffer = NewPbuffer(kSize, kSize);
+        const EGLContext other = isAlone ? nullptr : NewContext(context);
+        GLuint textures[3];
+        for (GLuint& each : textures) {
+            each = NewEmptyTexture(GL_TEXTURE_2D);
+            for (const int size : {kSize / 2, kSize}) {
+                for (int level = 0; level <= int(isAlone); ++level) {
+                    glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, size >> level, size >> level, 0, GL_RGBA,
+                                 GL_UNSIGNED_BYTE, nullptr);
+                }
+                NewFramebuffer(each);
+                DrawRect(kLower, kBlue);
+            }
+        }
+        const auto addLevel = [&](GLuint to) {
+            Join([&] {
+                MakeCurrent(other, pbuffer);
+                glBindTexture(GL_TEXTURE_2D, to);
+                Define(1, kWhite);
+            });
+        };
+        if (!isAlone) addLevel(textures[1]);
+
+        constexpr GLenum kBuffers[] = {GL_COLOR_ATTACHMENT0, GL_COLOR_ATTACHMENT1};
+        NewFramebuffer(textures[0]);
+        glFramebufferTexture2D(GL_FRAMEBUFFER, kBuffers[1], GL_TEXTURE_2D, textures[1], 0);
+        glDrawBuffers(2, kBuffers);
+        Clear(kRed);
+        if (isAlone) NewContext(context);
+        DrawRect({0, 0, 1, 1}, kBlue);
+        if (!isAlone) addLevel(textures[2]);
+        glEnable(GL_SCISSOR_TEST);
+        glScissor(kLower.x, kLower.y, kLower.width, kLower.height);
+        Clear(kGreen);
+        glDisable(GL_SCISSOR_TEST);
+        for (const GLenum buffer : kBuffers) {
+            glReadBuffer(buffer);
+            EXPECT_TRUE(PixelsAre(kLower, kGreen)) << buffer - kBuffers[0];
+            EXPECT_TRUE(PixelsAre(kUpper, kRed)) << buffer - kBuffers[0];
+        }
+    }
+}
+
 // Both add glyphs to an atlas, and neither waits for the other. It moves for the second one: if that has just
 // joined, or makes an EGL image of it.
 TEST_F(JoiningTest, GlyphsOfTwoContextsStay) {
