@@ -4,6 +4,7 @@
 #include "pelk/context/pelkcontext.h"
 #include "pelk/state/pelkstate.h"
 #include "ulx/device/ulxsettings.h"
+#include "ulx/tiling/ulxbuckets.h"
 
 namespace {
 constexpr PelkWork kWork = PelkWork::Dispatch;
@@ -43,6 +44,8 @@ void PelkComputeState::ValidateComputeState(UlxCmdBufType type) {
         state.textures.ValidateTpTextSize(kWork);
         state.textures.WriteComputeTextures(type);
     }
+    if (context.buckets->recorded.Has(UlxRecorded::kComputePreambleDue))
+        state.textures.ReferenceForPreamble(kWork);
 }
 
 bool PelkComputeState::ValidateComputeShader() {

@@ -168,6 +168,7 @@ inline void PelkState::ForEachTopic(const Written& written, const Write& write) 
         if (!(topic & Topic::kOfRenderPass) && context.buckets->recorded.Has(UlxRecorded::kForVisibility))
             write(UlxCmdBufType::Visibility);
     });
+    if (context.buckets->recorded.Has(UlxRecorded::kGfxPreambleDue)) textures.ReferenceForPreamble(kWork);
 }
 
 bool PelkState::Succeeds(UlxStatus status, u32 skipReason) {

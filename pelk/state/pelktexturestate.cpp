@@ -129,6 +129,14 @@ void PelkTextureState::WriteComputeTextures(UlxCmdBufType type) {
                [&](Pm4Writer& out) { WriteRegs(out, PelkWork::Dispatch, PelkPass::Render); });
 }
 
+void PelkTextureState::ReferenceForPreamble(PelkWork work) const {
+    if (!context.shareGroup->IsShared()) return;
+    for (UlxShaderStage stage : PelkStagesOf(work)) {
+        UlxTextureUnits::UpdateTexSamplerTimestamp(&context, stage);
+        UlxTextureUnits::UpdateTexImageTimestamp(&context, stage);
+    }
+}
+
 void PelkTextureState::Upload(PelkWork work) {
     bool borders = false;
     const PelkTextureCounts& used = counts[u32(work)];

@@ -27,6 +27,10 @@ public:
     // stencil state shares their draw-state group, which is written whole.
     void WriteDepthStencilTexState(UlxCmdBufType type, bool withDepthStencil, bool withTextures);
     void WriteComputeTextures(UlxCmdBufType type);
+    // The preamble names the textures once more, but comes behind the draw or dispatch. If another context
+    // has moved them by then, their old memory has to last as long as the commands. So they are referenced
+    // before the validation takes its last look at what others have changed.
+    void ReferenceForPreamble(PelkWork work) const;
 
 private:
     // As the load-state packets have them.
