@@ -188,6 +188,9 @@ public:
     }
     // Then textures may show an image there that aren't mere names of it, as they have further levels.
     bool HasHadAliases() const { return hasHadAliases; }
+    // An image has moved away from here, and UlxEarlyMoves remembers that or has done so.
+    void NoteEarlyMove() { hasHadEarlyMoves = true; }
+    bool HasHadEarlyMoves() const { return hasHadEarlyMoves; }
 
     // Waits until the GPU is done with the memory as far as the access asks for it. `length` 0 means up to
     // the end. Null when the memory can't be seen by the CPU, or when it would take a flush that can't
@@ -317,6 +320,7 @@ private:
     std::atomic<u64> holders = 1;
     std::atomic<u32> framebufferCount = 0;
     std::atomic<bool> hasHadAliases = false;
+    std::atomic<bool> hasHadEarlyMoves = false;
     UlxDevice* device = nullptr;
     UlxMemStore* store = nullptr;
     UlxMemStore* previousStore = nullptr;

@@ -55,6 +55,10 @@ UlxEarlyMoves::~UlxEarlyMoves() {
 
 void UlxEarlyMoves::Add(UlxContext* context, UlxImageCopies* move) {
     move->owner->Hold();
+    ++move->owner->earlyMoveCount;
+    for (u32 slot = 0; slot < move->from->slotCount; ++slot) {
+        if (UlxGfxMem* memory = move->from->GfxMem(slot)) memory->NoteEarlyMove();
+    }
     move->next = first;
     first = move;
     ++count;
@@ -81,19 +85,11 @@ bool UlxEarlyMoves::LeadsToImage(const UlxImageCopies& move, u32 slot) const {
     return move.to->GfxMem(slot) == place;
 }
 
-bool UlxEarlyMoves::Concern(const UlxResource* resource) const {
-    const UlxImageCopies* move = first;
-    while (move && move->owner != resource) move = move->next;
-    return move;
-}
-
 // A move is remembered for as long as somebody may write to the old memory, and anybody look at the images.
 // Whoever may write there holds the memory, as do framebuffers that the images are attached to. Nobody looks
 // at the images of a resource that only its moves hold.
 bool UlxEarlyMoves::IsSettled(const UlxContext* context, const UlxImageCopies& move) const {
-    u32 holds = 0;
-    for (const UlxImageCopies* other = first; other; other = other->next) holds += other->owner == move.owner;
-    if (move.owner->HolderCount() == holds) return true;
+    if (move.owner->HolderCount() == move.owner->earlyMoveCount) return true;
     // Images that have left EGL images have nothing to do with what is written there from now on, so that
     // idle framebuffers don't count. What the context itself has written before has been taken along.
     const bool hasLeftEglImages = move.from->flags & UlxResourceFlag::kHasOwnImages && context->buckets;
@@ -118,6 +114,7 @@ void UlxEarlyMoves::Drop(UlxContext* context, UlxImageCopies** link) {
     UlxImageCopies* move = *link;
     *link = move->next;
     --count;
+    --move->owner->earlyMoveCount;
     move->owner->Destroy(context);
     move->Destroy(context);
 }
@@ -151,6 +148,7 @@ bool UlxImageWrites::Write::TakesIn(u32 otherSlot, u32 otherFirstLayer, u32 othe
 }
 
 const UlxImageCopies* UlxImageWrites::Write::DueMove(const UlxEarlyMoves& moves) const {
+    if (!memory->HasHadEarlyMoves()) return nullptr;
     const UlxImageCopies* move = moves.Find(memory, slot, followed);
     return move && move->number <= lastDue ? move : nullptr;
 }

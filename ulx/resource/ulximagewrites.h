@@ -40,7 +40,6 @@ public:
     // The first move behind number `followed` that has taken the image from that memory. Null when it is
     // still there, or has been defined anew, so that nobody wants the old pixels.
     const UlxImageCopies* Find(const UlxGfxMem* memory, u32 slot, u32 followed = 0) const;
-    bool Concern(const UlxResource* resource) const;
     // Forgets moves from memory that nobody else holds any more, and those of deleted resources.
     void DropSettled(UlxContext* context);
     void Clear(UlxContext* context);

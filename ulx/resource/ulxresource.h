@@ -397,6 +397,7 @@ public:
     UlxAliasedImage aliasOf = {};
     UlxCompanion companion{this};  // of a multisampled image
     UlxPendingCopies pendingCopies;
+    std::atomic<u32> earlyMoveCount = 0;  // how many of its moves UlxEarlyMoves remembers
 
 protected:
     UlxResource() = default;

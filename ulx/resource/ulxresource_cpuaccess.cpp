@@ -63,7 +63,7 @@ UlxStatus UlxResource::BeginPixelWrite(UlxContext* context, u32 slot, const UlxB
     const bool whole = box.Contains(subResources[slot]->WholeBox());
     if (mayBeCompressed) ExpectOthersCompression(context, slot);
     // If another context has moved the image, what this one has drawn to the old place comes first.
-    if (context->shareGroup->earlyMoves.Concern(this)) context->imageWrites.TakeAlong(context);
+    if (earlyMoveCount != 0) context->imageWrites.TakeAlong(context);
     for (bool isReady = false; !isReady;) {
         const u32 changes = changeCount;
         if (!whole && mayBeCompressed) ULX_TRY(Decompress(context, slot));

@@ -224,7 +224,7 @@ UlxStatus UlxResource::PreparePackedGpuAccess(UlxContext* context, const UlxSubR
     state |= UlxResourceState::kRangePrepared;
     // While moves of these images are remembered, other contexts may have writes that have yet to follow
     // them. That happens at the top of this function, behind the short way out for what is prepared.
-    if (!context->shareGroup->earlyMoves.Concern(this)) PublishPrepared();
+    if (earlyMoveCount == 0) PublishPrepared();
     return UlxStatus::Ok;
 }
 
