@@ -69,6 +69,10 @@ UlxStatus CreateMultisampledImage(UlxContext* context, const UlxFramebufferAttac
                                              .format = &image.format,
                                              .samples = attachment.samples,
                                              .fixedSampleLocations = true}));
+    // The GPU can't resolve compressed depths of 24 bits, and in a bucket nothing decompresses them first.
+    const UlxPixelField* depth = UlxPixelInfo(image.format.pixelFormat).Field(UlxPixelChannel::Depth);
+    if (depth && depth->bits == 24)
+        ULX_TRY(multisampled->HwSetAttribute(context, 0, UlxExternalClientHwAttr::Compression, 0));
     ULX_TRY(multisampled->PrepareGpuAccess(context, 0));
     *made = multisampled.Release();
     return UlxStatus::Ok;

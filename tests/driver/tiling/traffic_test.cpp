@@ -418,6 +418,25 @@ TEST_F(TrafficTest, AWindowDoesNotHoldASharedTextureInPlace) {
     EXPECT_LT(pvntest::TakeTraffic().copied, 64u * 64 * 4);
 }
 
+// The GPU resolves no compressed depths of 24 bits, and a decompression would come behind the pass.
+TEST_F(TrafficTest, DepthOfADirectPassIsResolvedWithoutADecompression) {
+    const auto resolves = [&](GLenum format) {
+        BindNewFramebuffer();
+        glFramebufferTexture2DMultisampleEXT(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D,
+                                             NewTexture(kWidth, kHeight), 0, 4);
+        Attach(GL_DEPTH_ATTACHMENT, format, kWidth, kHeight);
+        glRenderbufferStorageMultisampleEXT(GL_RENDERBUFFER, 4, format, kWidth, kHeight);
+        glEnable(GL_DEPTH_TEST);
+        DrawRect({0, 0, 8, 8}, kRed, 0, Stages::Geometry);
+        glFinish();
+        pvntest::StartLog();
+        DrawRect({0, 0, 8, 8}, kRed, 0, Stages::Geometry);
+        glFinish();
+        return pvntest::TakeLog().Count(Pm4Event::Resolve);
+    };
+    EXPECT_EQ(resolves(GL_DEPTH_COMPONENT24), resolves(GL_DEPTH_COMPONENT32F));
+}
+
 TEST_F(TrafficTest, SettingsLeaveTransfersOut) {
     const std::pair<const char*, Traffic> cases[] = {
         {"neverLoadBins", {0, 0, kPixels, kPixels}},
