@@ -124,7 +124,8 @@ bool UlxGpuScope::HasUnfinishedSamples() const {
     const UlxCmdMgr& cmdMgr = *context->cmdMgr;
     if (cmdMgr.HasLostCommands()) return false;
     return cmdMgr.IsRecordOpen() || std::ranges::any_of(inlineStages, [&](const InlineStage& each) {
-               return cmdMgr.CmdBuf(each.type)->HasUnconfirmedEntries();
+               const UlxCmdBuf* stream = cmdMgr.CmdBuf(each.type);
+               return stream && stream->HasUnconfirmedEntries();
            });
 }
 

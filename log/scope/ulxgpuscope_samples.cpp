@@ -221,8 +221,9 @@ void UlxGpuScope::PreDrawInternal() {
     // Samples are most of these streams. If it were always one of them that needs a new chunk, no flush would
     // come.
     UlxCmdMgr* cmdMgr = context->cmdMgr;
+    const UlxCmdBuf* visibility = cmdMgr->CmdBuf(Stream::Visibility);
     if (Samples(kRenderDraws | kInlineRenderDraws) &&
-        (cmdMgr->CmdBuf(Stream::Render)->IsFull() || cmdMgr->CmdBuf(Stream::Visibility)->IsFull())) {
+        (cmdMgr->CmdBuf(Stream::Render)->IsFull() || (visibility && visibility->IsFull()))) {
         cmdMgr->Flush(UlxFlushReason::OutOfSpace);
     }
     if (HasVisibilityPass(context)) PreWork(Stream::Visibility);

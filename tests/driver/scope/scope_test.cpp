@@ -143,7 +143,7 @@ TEST_F(ScopeTest, TheLinesOfEachModeFollowTheBinsAndDrawsOfAFrame) {
 }
 
 TEST_F(ScopeTest, LoadsBlitsAndDispatchesHaveTheirSamples) {
-    StartWith({{"gpuScopeMode", 5}});
+    StartWith({{"gpuScopeMode", 5}, {"keepVisibilityStreamInactive", 1}});
     const GLuint texture = NewTexture(16, 16);
     const GLuint framebuffer = NewFramebuffer(texture);
     DrawRect({0, 0, 16, 16}, kRed);
