@@ -114,6 +114,8 @@ public:
 
     // Where that code writes, or 0 when there is to be none. It changes from flush to flush.
     u64 PreparePreemptionSamples();
+    // For each place where the GPU may give way. False when its samples have no room: then it must not.
+    bool ReservePreemption();
     virtual void HwWriteGpuScopePreemptionPreamble(Pm4Writer& out) const {}
     virtual void HwWriteGpuScopePreemptionPostamble(Pm4Writer& out) const {}
 
@@ -192,6 +194,8 @@ private:
     // ulxgpuscope_buffers.cpp
     bool AcquireScopeBuffer();
     bool Reserve(u64 dwords);
+    u32 PreemptionDwords() const;
+    void ClearReserved();
     void ReleaseScopeBuffer();
     void AddTimeSync();
     void TimeStampIB1Internal();

@@ -1,6 +1,7 @@
 // The way of a scope buffer: from the pool, through the submissions that write it, and back.
 
 #include <algorithm>
+#include <array>
 #include <utility>
 
 #include "log/scope/ulxgpuscope.h"
@@ -59,18 +60,36 @@ bool UlxGpuScope::AcquireScopeBuffer() {
 // The GPU appends without a bound, so each record is paid for when it is written into a stream. The room is
 // zeroed as it is handed out, and one word more for the end: most frames need a small part of their buffer.
 bool UlxGpuScope::Reserve(u64 dwords) {
-    const u32 capacity = current->memory->capacityDwords;
-    // Nobody knows how often the GPU will give way, each time with two samples.
-    const u32 forPreemptions = std::min(capacity / 8, 4096u);
-    if (current->usedDwords + dwords >= capacity - forPreemptions) current->full = true;
+    if (current->usedDwords + dwords >= current->memory->capacityDwords - PreemptionDwords())
+        current->full = true;
     if (current->full) return false;
     current->usedDwords += u32(dwords);
-    const u32 cleared = std::exchange(current->clearedDwords, current->usedDwords + forPreemptions + 1);
-    std::ranges::fill(current->Words().subspan(cleared), 0);
+    ClearReserved();
     return true;
 }
 
-// A full buffer has room for these, and its other samples need the offset that they save.
+// Where the streams let the GPU give way is known, but it may do so elsewhere too.
+u32 UlxGpuScope::PreemptionDwords() const {
+    return std::max(std::min(current->memory->capacityDwords / 8, 4096u), current->preemptionDwords);
+}
+
+void UlxGpuScope::ClearReserved() {
+    const u32 cleared = std::exchange(current->clearedDwords, current->usedDwords + PreemptionDwords() + 1);
+    std::ranges::fill(current->Words().subspan(cleared), 0);
+}
+
+bool UlxGpuScope::ReservePreemption() {
+    if (PreparePreemptionSamples() == 0 || fixedArea || sizeOnly) return true;
+    // Mostly it doesn't give way at all, so that the other samples keep most of the buffer.
+    const u32 capacity = current->memory->capacityDwords;
+    const u32 dwords = current->preemptionDwords + 2 * counters.Format().SampleDwords();
+    if (dwords > capacity / 4 || current->usedDwords + dwords >= capacity) return false;
+    current->preemptionDwords = dwords;
+    ClearReserved();
+    return true;
+}
+
+// A full buffer mostly has room for these, and its other samples need the offset that they save.
 u64 UlxGpuScope::PreparePreemptionSamples() {
     return Samples(~0u) && AcquireScopeBuffer() ? writeAddress : 0;
 }
@@ -120,13 +139,20 @@ void UlxGpuScope::CompleteTimeSync(Buffer* buffer) {
 // --- Submissions
 
 // A flush may come in the middle of a draw or a blit. Its samples have the buffer's address, and run later.
+// Mostly there are none yet, and the next submission gets a buffer of its own; but monitors have few of them.
 bool UlxGpuScope::HasUnfinishedSamples() const {
     const UlxCmdMgr& cmdMgr = *context->cmdMgr;
     if (cmdMgr.HasLostCommands()) return false;
-    return cmdMgr.IsRecordOpen() || std::ranges::any_of(inlineStages, [&](const InlineStage& each) {
-               const UlxCmdBuf* stream = cmdMgr.CmdBuf(each.type);
-               return stream && stream->HasUnconfirmedEntries();
-           });
+    const bool isRecordOpen = cmdMgr.IsRecordOpen();
+    if (isRecordOpen && hasMonitors) return true;
+    using Stream = UlxCmdBufType;
+    return std::ranges::any_of(std::array{Stream::Visibility, Stream::Render, Stream::Blit,
+                                          Stream::Decompress, Stream::AsyncCompute},
+                               [&](Stream type) {
+                                   const UlxCmdBuf* stream = cmdMgr.CmdBuf(type);
+                                   return stream && (stream->HasUnconfirmedEntries() ||
+                                                     (isRecordOpen && stream->HasUnbucketedEntries()));
+                               });
 }
 
 void UlxGpuScope::PreSubmit(UlxFlushReason reason, bool partial) {

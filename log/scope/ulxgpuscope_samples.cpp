@@ -96,7 +96,7 @@ bool UlxGpuScope::WriteRecord(UlxCmdBufType type, std::span<const u32> words) {
     const UlxGpuScopeFormat format = counters.Format();
     const bool isSample = Record(words[0]) == Record::Stage || Record(words[0]) == Record::Draw;
     const bool dumps = isSample && format.registers != 0;
-    const u64 dwords = format.Dwords(Record(words[0])) + (dumps ? format.Dwords(Record::Registers) : 0);
+    const u64 dwords = isSample ? format.SampleDwords() : format.Dwords(Record(words[0]));
     if (!AcquireScopeBuffer() || (!fixedArea && !sizeOnly && !Reserve(dwords * Replays(type)))) return false;
 
     HwPreSample(type);

@@ -12,9 +12,10 @@ struct UlxGpuScopeMonitor;
 struct UlxGpuScopeBuffer {
     UlxGpuScopeBuffer* next = nullptr;
     UlxBufferDesc* memory = nullptr;
-    u32 usedDwords = 0;     // no fewer than the records will take
-    u32 clearedDwords = 0;  // what lies behind them is left from an earlier use
-    bool full = false;      // samples were left out
+    u32 usedDwords = 0;        // no fewer than the records will take
+    u32 preemptionDwords = 0;  // those of the preemptions that may come beside them
+    u32 clearedDwords = 0;     // what lies behind them is left from an earlier use
+    bool full = false;         // samples were left out
 
     UlxTimestamp timestamp;      // of the submission that closed it
     bool awaitsProfile = false;  // of that submission, for its time-sync record

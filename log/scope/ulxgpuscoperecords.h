@@ -92,6 +92,10 @@ struct UlxGpuScopeFormat {
                               2 + registers};
         return u32(type) < std::size(dwords) ? dwords[u32(type)] : 0;
     }
+    // Of a stage or draw, with the registers that follow it.
+    constexpr u32 SampleDwords() const {
+        return Dwords(UlxGpuScopeRecord::Stage) + (registers != 0 ? Dwords(UlxGpuScopeRecord::Registers) : 0);
+    }
 
     // Takes the first record off `words`. Empty, and `words` stays, when there is no whole record.
     constexpr std::span<const u32> TakeRecord(std::span<const u32>* words) const {

@@ -191,6 +191,7 @@ void PelkPreemption::WriteSetRenderMode(UlxCmdBufType type, UlxRenderMode mode,
 
 void PelkPreemption::WriteContextSwitchYield(UlxRenderBucket* bucket) {
     WritePreemptEnableLocal(kMain, false);
+    if (context->gpuScope && !context->gpuScope->ReservePreemption()) return;
     const Postamble resume = GetPreemptionPostamble(true);
     Pm4EmitPacket(context->cmdMgr, kMain, Pm4Op::ContextSwitchYield, [&](Pm4Writer& out) {
         WriteResumeInfo(out, Counter::BinnedRender, resume);
@@ -368,12 +369,14 @@ void PelkPreemption::InsertComputeCheckpoint(UlxCmdBufType type, bool withPreamb
     const bool outside = context->settings->checkpointPreambleOutsidePacket;
     const Postamble resume = GetPreemptionPostamble(false);
     const bool samples = GetScopeCode();
-    Pm4EmitPacket(context->cmdMgr, type, Pm4Op::ComputeCheckpoint, [&](Pm4Writer& out) {
-        WriteResumeInfo(out, Counter::Compute, resume);
-        if (withPreamble && !outside) writePreamble(out);
-        // Outside the packet the sample would be taken even if the GPU never gave way.
-        if (samples) context->gpuScope->HwWriteGpuScopePreemptionPreamble(out);
-    });
+    if (!samples || context->gpuScope->ReservePreemption()) {
+        Pm4EmitPacket(context->cmdMgr, type, Pm4Op::ComputeCheckpoint, [&](Pm4Writer& out) {
+            WriteResumeInfo(out, Counter::Compute, resume);
+            if (withPreamble && !outside) writePreamble(out);
+            // Outside the packet the sample would be taken even if the GPU never gave way.
+            if (samples) context->gpuScope->HwWriteGpuScopePreemptionPreamble(out);
+        });
+    }
     if (withPreamble && outside) Pm4EmitAll(context->cmdMgr, type, writePreamble);
     context->WriteSetDrawStateGroupInfo(type, {&kPm4DrawStateDisableAll, 1});
     if (withPreamble) DropCheckpointState();

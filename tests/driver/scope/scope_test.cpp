@@ -91,6 +91,15 @@ protected:
         return TakeFile();
     }
 
+    // Each dispatch adds 1 to the first word of the storage buffer.
+    static void UseCounter() {
+        glUseProgram(BuildProgram({{GL_COMPUTE_SHADER, R"(
+            layout(local_size_x = 1) in;
+            layout(binding = 0) buffer B { uint n; };
+            void main() { ++n; })"}}));
+        NewIndexedBuffer(GL_SHADER_STORAGE_BUFFER, 0, {0});
+    }
+
     // One bucket: a clear of colour and two draws.
     void DrawFrame() {
         Clear(kBlue);
@@ -168,17 +177,29 @@ TEST_F(ScopeTest, LoadsBlitsAndDispatchesHaveTheirSamples) {
 TEST_F(ScopeTest, DispatchesAndTheirSamplesGoOnBehindAPreemption) {
     StartWith({{"gpuScopeMode", 1}});
     pvntest::SetPreemption(true);
-    glUseProgram(BuildProgram({{GL_COMPUTE_SHADER, R"(
-        layout(local_size_x = 1) in;
-        layout(binding = 0) buffer B { uint n; };
-        void main() { ++n; })"}}));
-    NewIndexedBuffer(GL_SHADER_STORAGE_BUFFER, 0, {0});
+    UseCounter();
     for (int i = 0; i < 2; ++i) {
         glDispatchCompute(1, 1, 1);
         glFinish();
     }
     EXPECT_EQ(ReadBuffer<GLuint>(GL_SHADER_STORAGE_BUFFER, 1)[0], 2u);
     EXPECT_EQ(Outline(Finish()), Repeat("S I,H I,F R,H R,F ", 2));
+}
+
+// So many don't fit the buffer, and the GPU would fault behind its end.
+TEST_F(ScopeTest, PreemptionsEndWhereTheirSamplesHaveNoRoom) {
+    StartWith(
+        {{"gpuScopeMode", 1}, {"gpuScopeBufferKb", 4}, {"gpuScopeBufferCount", 1}, {"csPreemptionLevel", 2}});
+    pvntest::SetPreemption(true);
+    UseCounter();
+    constexpr int kDispatches = 200;
+    for (int i = 0; i < kDispatches; ++i) {
+        glDispatchCompute(1, 1, 1);
+        glMemoryBarrier(GL_SHADER_STORAGE_BARRIER_BIT);
+    }
+    EXPECT_EQ(ReadBuffer<GLuint>(GL_SHADER_STORAGE_BUFFER, 1)[0], GLuint(kDispatches));
+    const std::string outline = Outline(Finish());
+    EXPECT_TRUE(std::regex_match(outline, std::regex("S R,H (I,H I,F ){10,}R,F "))) << outline;
 }
 
 // Each buffer says when it ran, and as which submission.
@@ -282,6 +303,23 @@ TEST_F(ScopeTest, AFullBufferLosesSamplesAndSaysSo) {
         EXPECT_GT(Starting(lines, "D,R,D,").size(), 20u * kBins);
         EXPECT_TRUE(outline.ends_with("D,R,D D,R,D VC,H VC,F M,F ")) << outline;
     }
+}
+
+// Together the passes need more than the buffer has, but each flush begins it anew.
+TEST_F(ScopeTest, PassesThatAreTooManyForOneFlushKeepTheirSamples) {
+    StartWith({{"gpuScopeMode", 1},
+               {"gpuScopeBufferKb", 4},
+               {"gpuScopeBufferCount", 1},
+               {"bucketReordering", 0},
+               {"maxRenderBuckets", 4}});
+    pvntest::SetPreemption(true);
+    const GLuint framebuffers[] = {NewFramebuffer(NewTexture(16, 16)), NewFramebuffer(NewTexture(16, 16))};
+    constexpr int kPasses = 60;
+    for (int i = 0; i < kPasses; ++i) {
+        glBindFramebuffer(GL_FRAMEBUFFER, framebuffers[i % 2]);
+        DrawRect({0, 0, 16, 16}, kRed);
+    }
+    EXPECT_EQ(Starting(Finish(), "R,H").size(), size_t(kPasses));
 }
 
 TEST_F(ScopeTest, TheListsOfCountersAndRegistersAreRead) {
