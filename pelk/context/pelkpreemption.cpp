@@ -286,7 +286,9 @@ void PelkPreemption::EndBucket(UlxRenderBucket* bucket, UlxRenderMode mode, bool
     const bool binned = mode != Mode::Direct;
     if (binned || bucket->heuristics.dispatches != 0)
         WriteSetRenderMode(kMain, Mode::Direct, Counter::Direct);
-    if (binned && !lastBucket && LevelOf(context) == Level::BetweenBins) {
+    // A visibility pass that is submitted by itself ends before there is a preamble to come back with.
+    const bool mayReturn = bucket->GetBufDescList(List::PreemptionPreamble).Count() != 0;
+    if (binned && !lastBucket && mayReturn && LevelOf(context) == Level::BetweenBins) {
         WriteContextSwitchYield(bucket);
     } else {
         WritePreemptEnableLocal(kMain, true);

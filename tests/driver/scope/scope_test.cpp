@@ -239,6 +239,18 @@ TEST_F(ScopeTest, AFlushInPartsGoesOnInItsBuffer) {
     }
 }
 
+// The submission ends with the visibility pass, where another context takes the GPU over.
+TEST_F(ScopeTest, SamplesGoOnBehindAVisibilityPassOfItsOwn) {
+    StartWith({{"gpuScopeMode", 10}, {"binsPerSubmit", -kBins}, {"binsPerSubmitSwitchFrame", 0}},
+              kHwVizBinning);
+    pvntest::SetPreemption(true);
+    NewFramebuffer(NewTexture(kWidth, kHeight));
+    DrawRect({0, 0, kWidth, kHeight}, kRed);
+    glBindFramebuffer(GL_FRAMEBUFFER, 0);
+    DrawFrame();
+    EXPECT_GE(Starting(Finish(), "S,H").size(), 2u);
+}
+
 // Uploads among the draws go ahead, as the other context may sample the texture at once.
 TEST_F(ScopeTest, NoModeSplitsThePass) {
     const std::vector<Rgba> pixels(64 * 64, kRed);
