@@ -82,6 +82,7 @@ bool RendersToWhatIsRead(UlxContext* context) {
 bool CapturesIntoWhatIsRead(UlxContext* context) {
     const UlxTransformFeedbackObject& feedback = *context->api.transformFeedback;
     if (feedback.hasWrittenSincePause) return false;
+    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be giving them other stores
     return std::ranges::any_of(feedback.bindings, [&](const UlxTransformFeedbackObject::Binding& binding) {
         const UlxGfxMem* memory = binding.buffer ? binding.buffer->resource->GfxMem(0) : nullptr;
         return memory && memory->IsReadCurrentContext(context);

@@ -20,7 +20,7 @@ struct PelkBufferRange {
         UlxGfxMem* memory = buffer->Memory(context);
         if (!memory) return {};
         const u64 rest = buffer->store.size - offset;
-        return {memory, buffer->GpuAddr(context) + offset, u32(size ? std::min(size, rest) : rest)};
+        return {memory, memory->GpuAddress() + offset, u32(size ? std::min(size, rest) : rest)};
     }
     // For commands that read no more than this.
     void MarkAsRead(UlxCmdMgr* cmdMgr) const {

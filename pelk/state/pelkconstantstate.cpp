@@ -67,8 +67,7 @@ void PelkConstantState::ReferenceAtomicCounters(PelkWork work) {
         for (u32 binding = 0; binding < kUlxAtomicCounterBindings; ++binding) {
             UlxBufferObject* buffer = api.atomicCounterBuffers.points[binding].buffer;
             if (!buffer || counters.buffers[binding].counterCount == 0) continue;
-            buffer->resource->UpdateGfxMemReference(context.cmdMgr, 0,
-                                                    UlxAccessType::ReadWrite | UlxAccessType::ByShader);
+            buffer->Reference(&context, UlxAccessType::ReadWrite | UlxAccessType::ByShader);
         }
     }
 }

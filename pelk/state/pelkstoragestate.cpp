@@ -167,9 +167,8 @@ void PelkStorageState::WriteUav(UlxCmdBufType type, PelkWork work) {
     }
     if (first >= end) return;
     ForEachStorageBlock(Pipeline(), work, [&](const UlxBufferBlockSymbol& block, u32) {
-        if (UlxBufferObject* buffer = api.storageBuffers.points[block.binding].buffer) {
-            buffer->resource->UpdateGfxMemReference(context.cmdMgr, 0, kShaderAccess);
-        }
+        if (const UlxBufferObject* buffer = api.storageBuffers.points[block.binding].buffer)
+            buffer->Reference(&context, kShaderAccess);
     });
 
     const PelkUavDescriptor& table = tables[u32(work)];

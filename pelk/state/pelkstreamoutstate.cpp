@@ -94,8 +94,7 @@ void PelkStreamOutState::WriteTransformFeedbackBuffers(UlxCmdBufType type) {
     constexpr UlxAccessType kWriter = UlxAccessType::ByTransformFeedback;
     for (u32 i = 0; i < kUlxTransformFeedbackBuffers; ++i) {
         if (!isWritten(i)) continue;
-        feedback.bindings[i].buffer->resource->UpdateGfxMemReference(context.cmdMgr, 0,
-                                                                     UlxAccessType::Write | kWriter);
+        feedback.bindings[i].buffer->Reference(&context, UlxAccessType::Write | kWriter);
     }
     feedback.filledSizes->UpdateGfxMemReference(context.cmdMgr, 0, UlxAccessType::ReadWrite | kWriter);
 }

@@ -94,7 +94,8 @@ UlxStatus CopyWithGpu(UlxContext* context, const BufferCopy& copy) {
 
 UlxStatus CopyWithCpu(UlxContext* context, const BufferCopy& copy) {
     // An update may give the buffer other memory, and it may be the one that is read.
-    const auto memory = UlxRef<UlxGfxMem>::Share(context, copy.from->Memory(context));
+    const auto memory =
+        copy.from->Memory(context) ? copy.from->resource->HoldGfxMem(context, 0) : UlxRef<UlxGfxMem>(context);
     const void* bytes =
         memory ? memory->Map(context, copy.readOffset, copy.size, UlxAccessType::Read) : nullptr;
     if (!bytes) return UlxStatus::OutOfMemory;
@@ -106,7 +107,11 @@ UlxStatus CopyWithCpu(UlxContext* context, const BufferCopy& copy) {
 // Size 0: the whole buffer.
 void TexBufferCommon(UlxContext* context, GLenum internalFormat, GLuint name, u64 offset, u64 size) {
     UlxTextureObject* texture = UlxTexImages::BoundTexture(context, GL_TEXTURE_BUFFER);
-    if (const auto buffer = context->shareGroup->buffers->Acquire<UlxBufferObject>(context, name)) {
+    const auto buffer = context->shareGroup->buffers->Acquire<UlxBufferObject>(context, name);
+    UlxRef<UlxBufferObject> before(context);  // its end may have to wait for the GPU, and so comes last
+    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be sampling the texture
+    before = UlxRef<UlxBufferObject>::Share(context, texture->buffer);
+    if (buffer) {
         // The application lays the texels out, so they can't be stored in another format.
         const UlxFormat format =
             UlxResolveFormat(context, {.internalFormat = UlxInternalFormat(internalFormat), .plain = true});

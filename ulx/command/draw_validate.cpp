@@ -245,14 +245,18 @@ UlxStatus DrawParamValidate(UlxContext* context, const Draw& draw) {
     return UlxStatus::Ok;
 }
 
+// The bytes up to the end of the buffer's memory, which are some more than those of its store.
+u64 Capacity(UlxContext* context, const UlxBufferObject& buffer) {
+    const auto memory = buffer.resource->HoldGfxMem(context, 0);
+    return memory ? memory->Size() - memory->BaseOffset() - buffer.resource->AllocOffset(0) : 0;
+}
+
 UlxStatus ElementsParamValidate(UlxContext* context, Draw draw, GLenum type, const void* indices) {
     draw.indexed = true;
     if (const UlxBufferObject* buffer = context->api.Buffer(UlxBufferTargetName::ElementArray)) {
-        buffer->resource->AnnounceUser(context);
-        const UlxGfxMem* memory = buffer->resource->GfxMem(0);
-        if (!memory) return UlxStatus::Failed;
-        const u64 capacity = memory->Size() - memory->BaseOffset() - buffer->resource->AllocOffset(0);
-        ULX_REFUSE_IF(reinterpret_cast<std::uintptr_t>(indices) >= capacity, InvalidOperation,
+        if (!buffer->resource->GfxMem(0)) return UlxStatus::Failed;
+        const auto offset = reinterpret_cast<std::uintptr_t>(indices);
+        ULX_REFUSE_IF(offset >= buffer->store.size && offset >= Capacity(context, *buffer), InvalidOperation,
                       "offset to the index of the indices buffer is outside the size of the buffer");
     }
     ULX_REFUSE_IF(!IsIndexType(type), InvalidEnum,

@@ -2,6 +2,7 @@
 
 #include "ulx/context/ulxactivequeries.h"
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxenvironment.h"
 #include "ulx/memory/ulxmempool.h"
@@ -65,6 +66,12 @@ void UlxContext::PostSubmit(UlxFlushReason reason) {
 void UlxContext::NotifyFlushComplete(UlxFlushReason reason) {
     activeQueries->ContinueAllQueries(UlxQueryBeginReason::AfterFlush);
     HwResetPerFlushData();
+    // Nothing holds the memory of buffers any more that others may replace. So its addresses are looked up
+    // again before the next submission has them.
+    if (shareGroup->IsShared()) {
+        api.gfxDirtyBits |= UlxGfxDirty::kVertexBuffers | UlxGfxDirty::kStorageBuffers;
+        api.computeDirtyBits |= UlxComputeDirty::kStorageBuffers;
+    }
     submit.renameBytes = submit.indexBytesAllowed = submit.indexBytesRead = 0;
     // For want of a bucket a flush comes while the application is still at its frame.
     if (reason != UlxFlushReason::OutOfBuckets) submit.renameCopyBytes = 0;

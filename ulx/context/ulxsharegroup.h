@@ -47,6 +47,8 @@ public:
     u32 Id() const { return id; }
     // Whether there is more than one context at this moment.
     bool IsShared() const { return contexts.load(std::memory_order_relaxed) > 1; }
+    // Null for who is alone. For short work that is done often: even a skipped lock takes its time.
+    UlxMutex* MutexIfShared() const { return IsShared() ? mutex : nullptr; }
 
     UlxNamespace* buffers = nullptr;
     UlxNamespace* programs = nullptr;  // and shaders: they share one set of names

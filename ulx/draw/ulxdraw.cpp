@@ -86,7 +86,7 @@ bool SetupIndexBuffer(UlxContext* context, UlxPixType type, const void* indices,
         context->SetError(UlxStatus::OutOfMemory);
         return false;
     }
-    data.gpuAddress = buffer->GpuAddr(context) + offset;
+    data.gpuAddress = data.memory->GpuAddress() + offset;
     data.count = (available + data.indexSize - 1) >> std::countr_zero(data.indexSize);
     return true;
 }

@@ -154,13 +154,18 @@ void UlxGfxMem::DecRefCount(UlxContext* context) {
         WaitOnTimestamp(context);
     }
     ReleasePreviousStore(context);
-    if (store) FreeAllocationOnTimestampCommon(context, store);
-    UlxFree(shadow);
     HwDestroy(context);
-    delete this;
+    if (!store) {
+        delete this;
+        return;
+    }
+    store->lastOwner = this;
+    FreeAllocationOnTimestampCommon(context, store);
 }
 
-UlxGfxMem::~UlxGfxMem() = default;
+UlxGfxMem::~UlxGfxMem() {
+    UlxFree(shadow);
+}
 
 void UlxGfxMem::FreeAllocationOnTimestampCommon(UlxContext* context, UlxMemStore* dropped) {
     if (context && context->shareGroup && !external && context->settings->flushBeforeGpuMemFree) {

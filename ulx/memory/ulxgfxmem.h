@@ -294,6 +294,7 @@ protected:
 
 private:
     friend class UlxCmdMgr;
+    friend class UlxMemStore;
 
     UlxMemStore* Store(UlxAccessType which) const {
         return UlxHas(which, UlxAccessType::PreviousStore) ? previousStore : store;

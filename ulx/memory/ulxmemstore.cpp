@@ -1,6 +1,7 @@
 #include "ulx/memory/ulxmemstore.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxdevice.h"
@@ -74,6 +75,7 @@ void UlxMemStore::Abandon(UlxContext* context) {
 void UlxMemStore::DecRefCount(UlxContext* context) {
     if (refCount.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
     if (abandoned.exchange(false)) s_abandonedBytes -= memory.size;
+    delete std::exchange(lastOwner, nullptr);
     if (context && context->generalMemPool) {
         context->generalMemPool->ReturnMemory(this);
     } else {

@@ -76,6 +76,9 @@ public:
     static constexpr u32 kNoContext = ~0u;
     u32 allocatedBy = kNoContext;
     UlxMemStore* next = nullptr;  // in a pool
+    // Nobody has that object any more, but who records commands may be looking at it. So it is deleted when
+    // the last holder lets go.
+    UlxGfxMem* lastOwner = nullptr;
 
 private:
     // What one context does with the memory.

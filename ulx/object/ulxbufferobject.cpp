@@ -20,6 +20,7 @@
 #include "ulx/util/ulxmem.h"
 #include "ulx/util/ulxref.h"
 #include "ulx/util/ulxrounding.h"
+#include "ulx/util/ulxthreads.h"
 
 namespace {
 
@@ -74,11 +75,16 @@ UlxStatus UlxBufferObject::CreateDataStore(UlxContext* context, const UlxBufferS
     const UlxMutexLock lock(resource->flags & UlxResourceFlag::kLentToCl ? context->shareGroup->mutex
                                                                          : nullptr);
     const bool lent = IsLentWithRoomFor(desc.size);
-    if (!lent && !CanReuseStore(context, desc.size)) return ReplaceStore(context, desc, upload);
-    EndMapping(context);
-    ULX_TRY(resource->AdjustSubResourceWidth(context, 0, desc.size));
-    if (!lent) resource->GfxMem(0)->ForgetContents();
-    SetStore(context, desc, lent);
+    const auto reuse = [&] {
+        const UlxMutexLock relock(context->shareGroup->mutex);  // another context may be replacing the store
+        if (!lent && !CanReuseStore(context, desc.size)) return false;
+        EndMapping(context);
+        if (resource->AdjustSubResourceWidth(context, 0, desc.size) != UlxStatus::Ok) return false;
+        if (!lent) resource->GfxMem(0)->ForgetContents();
+        SetStore(context, desc, lent);
+        return true;
+    };
+    if (!reuse()) return ReplaceStore(context, desc, upload);
     UlxBindings::NotifyResourceChanged(context, resource);
     return upload();
 }
@@ -140,8 +146,27 @@ UlxStatus UlxBufferObject::UseMemoryObject(UlxContext* context, const UlxExterna
 }
 
 UlxGfxMem* UlxBufferObject::Memory(UlxContext* context) {
+    if (context->shareGroup->IsShared()) [[unlikely]]
+        return HoldMemory(context, false);
     resource->AnnounceUser(context);
     return resource->PrepareGpuAccess(context, 0) == UlxStatus::Ok ? resource->GfxMem(0) : nullptr;
+}
+
+[[gnu::noinline]] UlxGfxMem* UlxBufferObject::HoldMemory(UlxContext* context, bool forCpu) const {
+    resource->AnnounceUser(context);
+    if (resource->PrepareGpuAccess(context, 0) != UlxStatus::Ok) return nullptr;
+    const UlxMutexLock lock(context->shareGroup->mutex);
+    // It may just have got another store, which has no memory yet.
+    if (resource->PrepareGpuAccess(context, 0) != UlxStatus::Ok) return nullptr;
+    UlxGfxMem* memory = resource->GfxMem(0);
+    return memory && context->cmdMgr->HoldMemory(memory, forCpu) ? memory : nullptr;
+}
+
+void UlxBufferObject::Reference(UlxContext* context, UlxAccessType access, const UlxMemRange& read) const {
+    if (!context->shareGroup->IsShared()) [[likely]]
+        return context->cmdMgr->GfxMemReferenced(resource->GfxMem(0), access, read);
+    const UlxMutexLock lock(context->shareGroup->mutex);  // which others take to replace the memory
+    context->cmdMgr->GfxMemReferenced(resource->GfxMem(0), access, read);
 }
 
 u64 UlxBufferObject::GpuAddr(UlxContext* context) {
@@ -150,10 +175,15 @@ u64 UlxBufferObject::GpuAddr(UlxContext* context) {
 }
 
 const u8* UlxBufferObject::Peek(UlxContext* context, u64 offset, u32 length) {
-    UlxGfxMem* memory = Holds(offset, length) ? Memory(context) : nullptr;
-    if (memory && UlxIsInUse(memory->UsageStatus(context, UlxAccessType::Read)))
-        resource->state |= UlxResourceState::kReadByCpu;
-    return memory ? memory->Peek(context, offset, length) : nullptr;
+    if (!Holds(offset, length)) return nullptr;
+    const bool isShared = context->shareGroup->IsShared();
+    UlxGfxMem* memory = isShared ? HoldMemory(context, true) : Memory(context);
+    if (!memory) return nullptr;
+    const bool waits = UlxIsInUse(memory->UsageStatus(context, UlxAccessType::Read));
+    if (waits) resource->state |= UlxResourceState::kReadByCpu;
+    if (!waits || !isShared) return memory->Peek(context, offset, length);
+    const UlxOpenRecord record(context->cmdMgr);  // keeps the memory, although the wait may submit commands
+    return memory->Peek(context, offset, length);
 }
 
 bool UlxBufferObject::IsBufferWrittenInCurrentContext(UlxContext* context) const {

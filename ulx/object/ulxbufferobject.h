@@ -1,11 +1,11 @@
 #pragma once
 
 #include "include/gles.h"
+#include "ulx/memory/ulxgfxmem.h"
 #include "ulx/object/ulxglobject.h"
 #include "ulx/util/ulxfunctionref.h"
 
 class UlxExternalMemory;
-class UlxGfxMem;
 class UlxResource;
 
 struct UlxBufferStoreDesc {
@@ -45,9 +45,12 @@ public:
     bool IsLockedAndNotShared() const { return IsLockedByMapping() && !shared; }
 
     // For commands that use the buffer without the share group's mutex, see UlxResource::AnnounceUser. Gives
-    // it memory if it has none. Null, or 0, when it is empty or memory is short.
+    // it memory if it has none. Null, or 0, when it is empty or memory is short. Others may give the buffer
+    // another store at any time, so the record that is open keeps the memory until it is submitted.
     UlxGfxMem* Memory(UlxContext* context);
     u64 GpuAddr(UlxContext* context);
+    // For the commands that are being recorded, see UlxCmdMgr::GfxMemReferenced.
+    void Reference(UlxContext* context, UlxAccessType access, const UlxMemRange& read = {}) const;
     // Lets the driver read indices and the like, once the GPU has written them; that may flush. Null when the
     // range isn't inside the buffer.
     const u8* Peek(UlxContext* context, u64 offset, u32 length);
@@ -80,6 +83,7 @@ public:
 private:
     UlxBufferObject() : UlxGlObject(UlxGlObjectType::Buffer) {}
 
+    UlxGfxMem* HoldMemory(UlxContext* context, bool forCpu) const;
     bool IsLentWithRoomFor(u32 size) const;
     bool CanReuseStore(UlxContext* context, u32 size) const;
     UlxStatus ReplaceStore(UlxContext* context, const UlxBufferStoreDesc& desc,

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "ulx/context/ulxcontext.h"
+#include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/format/ulxformatutils.h"
 #include "ulx/format/ulxpixelformatinfo.h"
@@ -18,6 +19,7 @@
 #include "ulx/transfer/ulxpixeltransfer.h"
 #include "ulx/util/ulxref.h"
 #include "ulx/util/ulxrounding.h"
+#include "ulx/util/ulxthreads.h"
 
 namespace {
 constexpr u64 kLargestClientCopy = 1u << 31;
@@ -48,12 +50,14 @@ const void* GlanceAtIndices(UlxContext* context, u32 count, UlxResource& vertexB
     const u64 size = u64(count) * data.indexSize;
     UlxSubmitState& submit = context->submit;
     if (submit.indexBytesRead + size > submit.indexBytesAllowed) return nullptr;
-    if (buffer.flags & kOpenToOthers || !buffer.GfxMem(0)) return nullptr;
+    if (buffer.flags & kOpenToOthers || !data.buffer->Holds(data.offset, size)) return nullptr;
+    UlxGfxMem* memory = data.buffer->Memory(context);
+    if (!memory) return nullptr;
     buffer.state |= UlxResourceState::kReadByCpu;
-    if (UlxIsInUse(buffer.GfxMem(0)->UsageStatus(context, UlxAccessType::Read))) return nullptr;
+    if (UlxIsInUse(memory->UsageStatus(context, UlxAccessType::Read))) return nullptr;
     submit.indexBytesRead += u32(size);
     vertexBuffer.indexLooks.Add(u32(size));
-    return data.buffer->Peek(context, data.offset, u32(size));
+    return memory->Peek(context, data.offset, size);
 }
 
 constexpr UlxIndexRange kAllVertices = {.first = 0, .count = u64(1) << 32};
@@ -261,6 +265,8 @@ void UlxVertexArrayObject::ForEachServerInput(const Function& function) const {
 }
 
 bool UlxVertexArrayObject::MarkGfxMemInUse(UlxCmdMgr* cmdMgr, bool asWhole) {
+    // Others may be giving the buffers other stores.
+    const UlxMutexLock lock(context->shareGroup->MutexIfShared());
     if (usesCurrentValues) context->genericAttributes->MarkGfxMemInUse(cmdMgr);
     bool drawsTell = false;
     ForEachServerInput([&](const UlxVertexAttribute&, const UlxVertexBufferBinding& binding) {
@@ -293,7 +299,7 @@ void UlxVertexArrayObject::MarkVerticesInUse(UlxCmdMgr* cmdMgr, const UlxDrawDes
         const ArraySpan span = SpanOf(attribute, binding, vertices, instances);
         const u64 start = buffer.AllocOffset(0) + binding.offset + attribute.relativeOffset + span.skip;
         constexpr u64 kEnd = ~0u;
-        cmdMgr->GfxMemReferenced(buffer.GfxMem(0), UlxAccessType::Read,
-                                 {u32(std::min(start, kEnd)), u32(std::min(start + span.length, kEnd))});
+        binding.buffer->Reference(context, UlxAccessType::Read,
+                                  {u32(std::min(start, kEnd)), u32(std::min(start + span.length, kEnd))});
     });
 }

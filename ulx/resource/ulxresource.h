@@ -11,6 +11,7 @@
 #include "ulx/resource/ulxpendingcopies.h"
 #include "ulx/resource/ulxsubresource.h"
 #include "ulx/util/ulxfunctionref.h"
+#include "ulx/util/ulxref.h"
 
 struct BltSurface;
 struct surface_metadata;
@@ -177,6 +178,8 @@ public:
     u32 CalcSubResIndex(u32 level, u32 layer) const;
     UlxSubResource* SubResource(u32 slot) const { return slot < slotCount ? subResources[slot] : nullptr; }
     UlxGfxMem* GfxMem(u32 slot) const { return slot < slotCount ? memories[slot] : nullptr; }
+    // With a reference, for longer work without the mutex: others may move the image, or define it anew.
+    UlxRef<UlxGfxMem> HoldGfxMem(UlxContext* context, u32 slot) const;
     // The slots of a level: six of a cube map, else one.
     u32 LayerCount() const { return kind == UlxDimensionType::CubeMap ? kUlxCubemapFaces : 1; }
     // Faces of a cube map, else layers or slices; 0 for what is missing.
@@ -231,16 +234,20 @@ public:
     // themselves. A caller who holds it already may lose it in between, so he looks up memory and layout only
     // afterwards: images may have moved.
     UlxStatus PreparePackedGpuAccess(UlxContext* context, const UlxSubResourceRange& range);
-    UlxStatus PrepareGpuAccess(UlxContext* context, u32 slot);
+    UlxStatus PrepareGpuAccess(UlxContext* context, u32 slot) {
+        // A short way for buffers, which are asked at every draw.
+        if (slot == 0 && preparedImages[0].load(std::memory_order_acquire) & 1) return UlxStatus::Ok;
+        return PrepareImage(context, slot);
+    }
     // Before an image is written that other contexts may know. To sample a texture they need its mip chain in
     // one piece. If they had to pack it, the image would move away from under this context's writes; so the
     // writer packs the chain before it writes.
     UlxStatus PrepareWriteAccess(UlxContext* context, u32 slot);
     // Before the storage is lent out: a resource with kAdoptsStorage allocates no more.
     UlxStatus PrepareAllImages(UlxContext* context);
-    // Draws and pixel transfers look up where a buffer is without the share group's mutex. If the buffer
-    // moved in between, they would go on with memory that is free. So a context says first that it does so,
-    // and a buffer moves only as long as no other context has ever said it, or when it is lent to OpenCL.
+    // Draws and pixel transfers look up where a buffer is, and go on without the share group's mutex. If the
+    // buffer moved in between, what they write would be lost. So a context says first that it does so, and a
+    // buffer moves only as long as no other context has ever said it, or when it is lent to OpenCL.
     void AnnounceUser(UlxContext* context) {
         if (user.load(std::memory_order_relaxed) != context && !hasSeveralUsers) [[unlikely]]
             AddUser(context);
@@ -449,7 +456,8 @@ private:
 
     void AddUser(UlxContext* context);
 
-    // Preparation, under the share group's mutex but for the first.
+    // Preparation, under the share group's mutex but for the first two.
+    UlxStatus PrepareImage(UlxContext* context, u32 slot);
     bool IsPrepared(const UlxSubResourceRange& range) const;
     void PublishPrepared();
     UlxStatus CreateGfxMem(UlxContext* context, u64 size, u32 alignment, bool isFlagBuffer,

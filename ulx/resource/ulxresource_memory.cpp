@@ -27,6 +27,11 @@ void UlxResource::NoteChange(UlxContext* context) {
     context->sharedChanges.Note();
 }
 
+UlxRef<UlxGfxMem> UlxResource::HoldGfxMem(UlxContext* context, u32 slot) const {
+    const UlxMutexLock lock(context->shareGroup->mutex);
+    return UlxRef<UlxGfxMem>::Share(context, GfxMem(slot));
+}
+
 void UlxResource::SubmitIfShared(UlxContext* context) {
     if (UlxHelperContext::IsBesideOthers(context)) context->cmdMgr->Flush(UlxFlushReason::BltDependency);
 }
@@ -228,9 +233,7 @@ UlxStatus UlxResource::PreparePackedGpuAccess(UlxContext* context, const UlxSubR
     return UlxStatus::Ok;
 }
 
-UlxStatus UlxResource::PrepareGpuAccess(UlxContext* context, u32 slot) {
-    // A short way for buffers, which are asked at every draw.
-    if (slot == 0 && IsPrepared({0, 1, 0, 1, true})) return UlxStatus::Ok;
+UlxStatus UlxResource::PrepareImage(UlxContext* context, u32 slot) {
     if (slot >= slotCount) return UlxStatus::Ok;
     // Not from the record, which another context may be laying out.
     const u32 level = levelMajor ? slot / LayerCount() : slot % levelCount;

@@ -38,7 +38,7 @@ UlxPixelRegion Region(const UlxSurfaceAccessDesc& surface, void* pixels) {
 }  // namespace
 
 UlxMappedSurface::~UlxMappedSurface() {
-    if (memory) memory->Unmap(context, start, extent, access);
+    if (mapped) memory->Unmap(context, start, extent, access);
 }
 
 UlxStatus UlxMappedSurface::Map(u32 width, u32 height, u32 depth, UlxAccessType asked) {
@@ -53,20 +53,20 @@ UlxStatus UlxMappedSurface::Map(u32 width, u32 height, u32 depth, UlxAccessType 
     buffer.AnnounceUser(context);
     ULX_TRY(buffer.PrepareGpuAccess(context, 0));
 
-    UlxGfxMem* found = buffer.GfxMem(0);
-    if (!found) return UlxStatus::Unsupported;
+    memory = buffer.HoldGfxMem(context, 0);
+    if (!memory) return UlxStatus::Unsupported;
     access = asked;
     start = buffer.AllocOffset(0) + surface.offset;
     extent = Extent(surface, width, height, depth);
-    if (start + extent > found->Size() - found->BaseOffset()) return UlxStatus::BadData;
+    if (start + extent > memory->Size() - memory->BaseOffset()) return UlxStatus::BadData;
     // Memory has one mapping at a time, and another context may be reading the buffer too.
-    if (access == UlxAccessType::Read && found->CpuAddress()) {
-        pixels = const_cast<u8*>(found->Peek(context, start, extent));
+    if (access == UlxAccessType::Read && memory->CpuAddress()) {
+        pixels = const_cast<u8*>(memory->Peek(context, start, extent));
         return pixels ? UlxStatus::Ok : UlxStatus::Unsupported;
     }
-    pixels = found->Map(context, start, extent, access);
+    pixels = memory->Map(context, start, extent, access);
     if (!pixels) return UlxStatus::Unsupported;
-    memory = found;
+    mapped = true;
     if (UlxHas(access, UlxAccessType::Write)) buffer.companion.NoteWrite();
     return UlxStatus::Ok;
 }

@@ -1,11 +1,11 @@
 #pragma once
 
 #include "ulx/format/ulxformat.h"
+#include "ulx/memory/ulxgfxmem.h"
 #include "ulx/util/ulxrect.h"
+#include "ulx/util/ulxref.h"
 
-enum class UlxAccessType : u32;
 class UlxContext;
-class UlxGfxMem;
 class UlxResource;
 
 // The pixels on the application's side of an upload or a read-back: in its own memory, or in a pixel buffer.
@@ -33,7 +33,7 @@ struct UlxSurfaceAccessDesc {
 class UlxMappedSurface {
 public:
     UlxMappedSurface(UlxContext* context, const UlxSurfaceAccessDesc& surface)
-        : context(context), surface(surface) {}
+        : context(context), surface(surface), memory(context) {}
     ~UlxMappedSurface();
     UlxMappedSurface(const UlxMappedSurface&) = delete;
     UlxMappedSurface& operator=(const UlxMappedSurface&) = delete;
@@ -48,7 +48,8 @@ public:
 private:
     UlxContext* context;
     const UlxSurfaceAccessDesc& surface;
-    UlxGfxMem* memory = nullptr;  // while it is mapped, with what Map was given
+    UlxRef<UlxGfxMem> memory;  // of a pixel buffer, which other contexts may give another store
+    bool mapped = false;       // with what Map was given
     u64 start = 0;
     u64 extent = 0;
     UlxAccessType access = {};

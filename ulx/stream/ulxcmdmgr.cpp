@@ -328,6 +328,21 @@ void UlxCmdMgr::GfxMemReferenced(UlxGfxMem* memory, UlxAccessType access, const 
     reference->read.Add(read);
 }
 
+bool UlxCmdMgr::HoldMemory(UlxGfxMem* memory, bool forCpu) {
+    UlxMemStore* store = memory->store;
+    UlxGfxReference* reference = references.Find(store);
+    if (!reference) reference = AddReference(store);
+    if (!reference) {
+        LoseCommands();
+        return false;
+    }
+    if (!flushing) reference->heldIn = record;
+    if (forCpu || reference->addressKnown) return true;
+    // The commands may come to have its address although others have replaced it by then.
+    reference->addressKnown = true;
+    return store->NoteUse(At(currentPosition), UlxAccessType::Read) == UlxStatus::Ok;
+}
+
 // Null when memory is short.
 [[gnu::noinline]] UlxGfxReference* UlxCmdMgr::UpdateReference(UlxMemStore* store, UlxGfxReference* reference,
                                                               UlxAccessType access) {
@@ -387,16 +402,22 @@ void UlxCmdMgr::ReleaseReferences() {
     const UlxTimestamp current = At(currentPosition);
     const u32 used = references.Count();
     references.Filter([&](UlxGfxReference& reference) {
-        bool open = reference.record == record;
+        const bool open = reference.record == record;
         reference.readers.StartAnew(open ? bucketReference : nullptr);
         reference.writers.StartAnew(open ? bucketReference : nullptr);
-        if (!open) {
+        if (!open && reference.heldIn != record) {
             reference.store->DecRefCount(context);
             return false;
         }
+        // What only holds the memory has no part in what was submitted.
+        if (!open)
+            reference = {.store = reference.store, .heldIn = record, .addressKnown = reference.addressKnown};
         reference.confirmed = false;
         reference.usedBefore = reference.store->LatestUse(context, UlxAccessType::ReadWrite);
-        if (reference.store->NoteUse(current, reference.access) != UlxStatus::Ok) LoseCommands();
+        const UlxAccessType use =
+            reference.access | (reference.addressKnown ? UlxAccessType::Read : UlxAccessType::None);
+        if (UlxHas(use, UlxAccessType::ReadWrite) && reference.store->NoteUse(current, use) != UlxStatus::Ok)
+            LoseCommands();
         if (context->settings->gfxMemReferenceTracking && reference.store->HasOneHolder()) {
             UlxProcessKHRPrint(&context->khrDebug, UlxKhrDebugSource::Other, UlxKhrDebugType::Error,
                                "Early free detected. Attempt to free with reference to allocation in active "

@@ -125,6 +125,9 @@ public:
     // Call it before or after writing the command, but in the same record.
     // Updates of other bytes than those that are read needn't come behind it.
     void GfxMemReferenced(UlxGfxMem* memory, UlxAccessType access, const UlxMemRange& read = {});
+    // For memory that is looked up, and that others may replace before the commands refer to it: it lasts as
+    // if they did. It isn't in use by them if only the CPU reads it. False when memory is short.
+    bool HoldMemory(UlxGfxMem* memory, bool forCpu);
     // For memory of the submission itself: command chunks, chained buffers.
     void GfxMemConfirmed(UlxGfxMem* memory, UlxAccessType access) {
         GfxMemReferenced(memory, access | UlxAccessType::Confirmed | UlxAccessType::Unbucketed);

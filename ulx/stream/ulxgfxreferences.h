@@ -49,8 +49,10 @@ struct UlxGfxReference {
     UlxReadBytes read;
     UlxTimestamp usedBefore;      // by the context's earlier commands
     u32 record = 0;               // the latest record that uses the memory
+    u32 heldIn = 0;               // the latest one that has looked it up, see UlxCmdMgr::HoldMemory
     bool confirmed = false;       // the tap library knows of it
     bool writtenInFront = false;  // by commands that no bucket takes
+    bool addressKnown = false;    // to commands that may not say so any more
     UlxLatestBuckets readers;
     UlxLatestBuckets writers;
 

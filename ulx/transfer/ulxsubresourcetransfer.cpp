@@ -46,6 +46,7 @@ UlxStatus ConvertingBlt(UlxContext* context, UlxBltImage source, UlxBltImage des
 // Makes an image of the pixels in a pixel buffer.
 UlxStatus WrapPixelBuffer(UlxContext* context, const UlxSurfaceAccessDesc& pixels, UlxResource** wrapper) {
     UlxResource* buffer = pixels.buffer;
+    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be giving it another store
     buffer->AnnounceUser(context);
     ULX_TRY(buffer->PrepareGpuAccess(context, 0));
     UlxGfxMem* memory = buffer->GfxMem(0);
@@ -69,18 +70,12 @@ UlxStatus WrapPixelBuffer(UlxContext* context, const UlxSurfaceAccessDesc& pixel
 
 // --- Updates
 
-// Others may move the image meanwhile.
-UlxRef<UlxGfxMem> HoldMemory(UlxContext* context, const UlxResource& resource, u32 slot) {
-    const UlxMutexLock lock(context->shareGroup->mutex);
-    return UlxRef<UlxGfxMem>::Share(context, resource.GfxMem(slot));
-}
-
 // What others still write to the image comes before the update.
 UlxStatus PrepareUpdate(UlxContext* context, UlxResource* resource, u32 slot, UlxRef<UlxGfxMem>* memory) {
     // Nobody else samples an image that is just being defined.
-    ULX_TRY(HoldMemory(context, *resource, slot) ? resource->PrepareWriteAccess(context, slot)
-                                                 : resource->PrepareGpuAccess(context, slot));
-    *memory = HoldMemory(context, *resource, slot);
+    ULX_TRY(resource->HoldGfxMem(context, slot) ? resource->PrepareWriteAccess(context, slot)
+                                                : resource->PrepareGpuAccess(context, slot));
+    *memory = resource->HoldGfxMem(context, slot);
     return resource->SubResource(slot) && *memory ? UlxStatus::Ok : UlxStatus::Unsupported;
 }
 
@@ -267,7 +262,7 @@ UlxBox ReplacedBytes(const ClippedRead& read, const UlxSurfaceAccessDesc& to) {
 // Whether the CPU would have to wait before it could copy the pixels to the buffer.
 bool WouldCpuWait(UlxContext* context, const UlxBltImage& source, const UlxResource& buffer) {
     const UlxGfxMem* from = source.resource->GfxMem(source.subResource);
-    const UlxGfxMem* to = buffer.GfxMem(0);
+    const auto to = buffer.HoldGfxMem(context, 0);
     return (from && UlxIsInUse(from->UsageStatus(context, UlxAccessType::Read))) ||
            (to && UlxIsInUse(to->UsageStatus(context, UlxAccessType::ReadWrite))) ||
            source.resource->HwIsCompressed(context, source.subResource);
@@ -309,7 +304,7 @@ UlxStatus ReadSubResourceAsync(UlxContext* context, const ClippedRead& read, con
 
     to.buffer->AnnounceUser(context);
     // The CPU is going to read the buffer, which is slow unless it may cache the memory.
-    const UlxGfxMem* memory = to.buffer->GfxMem(0);
+    const auto memory = to.buffer->HoldGfxMem(context, 0);
     if (memory && to.buffer->flags & UlxResourceFlag::kRenamable &&
         (memory->CacheMode() == UlxCpuCacheType::WriteCombined ||
          memory->CacheMode() == UlxCpuCacheType::Uncached)) {

@@ -544,6 +544,30 @@ TEST_F(BufferUsesTest, ManyBatchesInALargeBufferAreOnePass) {
     EXPECT_EQ(pvntest::TakeTraffic().loaded, 0u);
 }
 
+// Beside another context, too: the CPU waits only once for what the GPU has written, and its own reading is
+// no use by the GPU.
+TEST_F(BufferUsesTest, IndicesForTheCpuDontEndThePass) {
+    NewContext(context);
+    UseFragmentShader("out vec4 color; void main() { color = vec4(1); }");
+    const Bytes zeros(64);
+    NewBuffer(GL_COPY_READ_BUFFER, zeros);
+    NewBuffer(GL_ELEMENT_ARRAY_BUFFER, zeros);
+    glVertexAttribPointer(0, 4, GL_FLOAT, GL_FALSE, 0, zeros.data());
+    glEnableVertexAttribArray(0);
+    pvntest::SetPace(pvntest::Pace::WhenWaitedFor);
+    // From an odd offset the GPU doesn't read them at all, so that they may change.
+    for (const uintptr_t offset : {0, 1}) {
+        pvntest::TakeTraffic();
+        glCopyBufferSubData(GL_COPY_READ_BUFFER, GL_ELEMENT_ARRAY_BUFFER, 0, 0, 16);
+        for (int i = 0; i < 9; ++i) {
+            glDrawElements(GL_TRIANGLES, 3, GL_UNSIGNED_SHORT, reinterpret_cast<const void*>(offset));
+            if (offset) glBufferSubData(GL_ELEMENT_ARRAY_BUFFER, 0, 16, zeros.data());
+        }
+        glFinish();
+        EXPECT_EQ(pvntest::TakeTraffic().submissions, 2u) << offset;
+    }
+}
+
 // Few bytes change between draws. To copy the rest each time would take longer than the whole frame, and a
 // lot of memory.
 TEST_F(BufferUsesTest, ALargeBufferStaysForFewBytes) {

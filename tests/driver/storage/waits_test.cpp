@@ -86,6 +86,34 @@ TEST_F(HeldBackThreadTest, AReadBackIntoABufferInUse) {
     EXPECT_EQ(ReadBuffer<Rgba>(GL_PIXEL_PACK_BUFFER, 1)[0], kRed);
 }
 
+// The other thread gives a buffer another store while a command waits for what the GPU does to the old one.
+TEST_F(HeldBackThreadTest, ABufferThatIsDefinedAnewMeanwhile) {
+    RestartWith({{"pboReadbackBlit", 0}, {"colorFenkMode", 1}});
+    NewRedTarget();
+    const Bytes strip = {0, 1, 2, 3, 0, 1, 2, 3};
+    for (const GLenum target : {GL_ELEMENT_ARRAY_BUFFER, GL_PIXEL_PACK_BUFFER}) {
+        const GLuint buffer = NewBuffer(target, strip);
+        HoldBack(
+            [&] {
+                glCopyBufferSubData(target, target, 0, 4, 4);
+                if (target == GL_PIXEL_PACK_BUFFER)
+                    return glReadPixels(0, 0, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
+                // The CPU reads the indices, as it has the vertices.
+                constexpr float kCorners[] = {-1, -1, 1, -1, -1, 1, 1, 1};
+                UseFragmentShader("out vec4 o; void main() { o = vec4(0, 1, 0, 1); }");
+                glVertexAttribPointer(0, 2, GL_FLOAT, GL_FALSE, 0, kCorners);
+                glEnableVertexAttribArray(0);
+                glDrawElements(GL_TRIANGLE_STRIP, 4, GL_UNSIGNED_BYTE, nullptr);
+            },
+            [&] {
+                glBindBuffer(GL_COPY_WRITE_BUFFER, buffer);
+                glBufferData(GL_COPY_WRITE_BUFFER, 8, strip.data(), GL_STATIC_DRAW);
+            });
+        glBindBuffer(target, 0);
+    }
+    EXPECT_TRUE(PixelsAre(kAll, kGreen));
+}
+
 TEST_F(HeldBackThreadTest, ABlitByTheCpu) {
     RestartWith({{"preferSwBltFlags", 4}, {"colorFenkMode", 1}, {"depthFenkMode", 1}});
     const GLuint copy = NewFramebuffer(NewTexture(kSize, kSize));
