@@ -13,6 +13,7 @@
 #include "ulx/transfer/ulxsubresourcewrites.h"
 #include "ulx/transfer/ulxteximage.h"
 #include "ulx/transfer/ulxupdaterules.h"
+#include "ulx/util/ulxthreads.h"
 
 // Buffers: names, bindings, stores, mappings, copies and buffer textures.
 
@@ -87,6 +88,10 @@ UlxStatus CopyWithGpu(UlxContext* context, const BufferCopy& copy) {
         UlxBltCopy part = {
             .src = row(copy.from, copy.readOffset), .dst = row(copy.to, copy.writeOffset), .raw = true};
         part.dst.ignoreUse = isAhead;
+        // Another context may just have given either buffer a smaller store.
+        const UlxMutexLock lock(context->shareGroup->mutex);
+        if (!part.src.resource->Covers(0, part.src.box) || !part.dst.resource->Covers(0, part.dst.box))
+            return UlxStatus::Ok;
         ULX_TRY(UlxBltStatusToUlxStatus(context->bltLib->CopyBlt(part)));
     }
     return UlxStatus::Ok;

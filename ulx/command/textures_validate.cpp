@@ -77,13 +77,12 @@ bool IsBlockAligned(const UlxTexRegion& region, const UlxSubResource& level) {
 UlxStatus CheckUpdate(UlxContext* context, const UlxTextureObject& texture, const UlxTexImageCheck& check,
                       UlxFormat* format) {
     const UlxTexRegion& region = check.image.region;
+    // Another context may be moving the image, or giving the texture other storage.
+    const UlxMutexLock lock(context->shareGroup->mutex);
     ULX_REFUSE_IF(!texture.resource, InvalidOperation, "texture resource is NULL, no level was specifed");
     const UlxSubResource* level = UlxTexImages::Level(texture, check.image.target, check.image.level);
-    const auto isDefined = [&] {
-        const UlxMutexLock lock(context->shareGroup->mutex);  // another upload may be moving the image
-        return level && level->IsDefined();
-    };
-    ULX_REFUSE_IF(!isDefined(), InvalidOperation, "texture resource sub resource is not specified");
+    ULX_REFUSE_IF(!level || !level->IsDefined(), InvalidOperation,
+                  "texture resource sub resource is not specified");
     ULX_REFUSE_IF(!region.FitsIn(*level), InvalidValue,
                   "texture level created is outside the texture bounds");
 

@@ -89,6 +89,8 @@ public:
                    ? resource->SubResource(resource->CalcSubResIndex(level, face))
                    : nullptr;
     }
+    // For longer work, as another context may give the texture other storage meanwhile.
+    void HoldResource(UlxContext* context, UlxScopedResource* held) const;
     // Its descriptor is to be built again, and its levels to be checked again.
     void MarkDirty() {
         dirty = true;

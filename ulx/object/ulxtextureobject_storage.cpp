@@ -73,9 +73,21 @@ struct UlxTextureObject::Storage {
 };
 
 void UlxTextureObject::SwapStorage(UlxContext* context, Storage* other) {
-    std::swap(resource, *other->resource.Out());
-    std::swap(shadowResource, *other->shadow.Out());
-    NotifyStorageChanged(context);
+    {
+        // The old storage may go next. Whoever is describing it to the GPU has to find the note by then.
+        const UlxMutexLock lock(context->shareGroup->mutex);
+        std::swap(resource, *other->resource.Out());
+        std::swap(shadowResource, *other->shadow.Out());
+        MarkDirty();
+        context->sharedChanges.Note();
+    }
+    if (!internal) UlxBindings::UpdateBoundFramebuffer(context, this);
+}
+
+void UlxTextureObject::HoldResource(UlxContext* context, UlxScopedResource* held) const {
+    const UlxMutexLock lock(context->shareGroup->mutex);
+    if (resource) resource->Hold();
+    *held->Out() = resource;
 }
 
 void UlxTextureObject::NotifyStorageChanged(UlxContext* context) {

@@ -150,6 +150,7 @@ UlxStatus UlxResource::CreateSubResource(const UlxSubResourceCreateData& data, U
         return status;
     }
     made->flags |= UlxSubResourceFlag::kDefined;
+    LetPixelWritersFinish();
     if (fill) return FillOrRestore(data.context, slot, made, fill);
     const UlxMutexLock lock(data.context->shareGroup->mutex);
     const bool wasShared = subResources[slot] && subResources[slot]->flags & UlxSubResourceFlag::kShared;
@@ -252,6 +253,7 @@ void UlxResource::FreeSubResource(UlxContext* context, UlxSubResource* subResour
 
 UlxSubResource* UlxResource::AttachSubResource(UlxContext* context, u32 slot, UlxSubResource* subResource) {
     const UlxMutexLock lock(context->shareGroup->mutex);
+    AwaitPixelWriters(context);
     if (subResource) subResource->slot = slot;
     UlxSubResource* old = subResource;
     if (subResource && subResources[slot]) {

@@ -137,6 +137,7 @@ public:
         writers = ofResource;
         ++*writers;
     }
+    bool HasBegun() const { return writers != nullptr; }
 
 private:
     std::atomic<u32>* writers = nullptr;
@@ -191,6 +192,12 @@ public:
     UlxMemRange RangeInMemory(const UlxBox& bytes) const {
         const u32 start = u32(AllocOffset(0));
         return {start + u32(bytes.x0), start + u32(bytes.x1)};
+    }
+    // Whether the box lies in what the slot holds by now. Another context may have defined that anew since
+    // the box was checked. For a holder of the mutex.
+    bool Covers(u32 slot, const UlxBox& box) const {
+        const UlxSubResource* image = SubResource(slot);
+        return image && image->WholeBox().Contains(box);
     }
     // Whether no more than one level is defined.
     bool HasSingleMipLevel() const;
@@ -279,10 +286,12 @@ public:
     // For a holder of the mutex who is going to map the image: decompresses it, and waits for the GPU. The
     // mapping itself would wait under the mutex, perhaps for ever (see ulxgrouplock.h).
     UlxStatus PrepareCpuAccess(UlxContext* context, u32 slot, UlxAccessType access);
-    // The CPU is going to write pixels into the box, without the mutex. Waits for the GPU. On success the
-    // image stays where it is as long as `write` lives. Only fresh memory can't be compressed.
-    UlxStatus BeginPixelWrite(UlxContext* context, u32 slot, const UlxBox& box, bool mayBeCompressed,
-                              UlxPixelWrite* write);
+    // The CPU is going to write pixels of that format into the box, without the mutex. Waits for the GPU.
+    // Once the write has begun, the image stays as and where it is for as long as `write` lives. It doesn't
+    // begin if another context has defined the image anew, and the pixels no longer fit: the new image counts
+    // as the later one. Only fresh memory can't be compressed.
+    UlxStatus BeginPixelWrite(UlxContext* context, u32 slot, const UlxBox& box, const UlxFormat& format,
+                              bool mayBeCompressed, UlxPixelWrite* write);
 
     // --- Moves to other memory. After a failure the resource is as it was.
 
@@ -481,6 +490,8 @@ private:
 
     void ExpectOthersCompression(UlxContext* context, u32 slot);
     void AwaitPixelWriters(UlxContext* context) const;
+    // Most of that wait, for a caller who doesn't need the mutex yet. Others may.
+    void LetPixelWritersFinish() const;
 
     UlxStatus ImportSurfaceMetadata(UlxContext* context, const surface_metadata& metadata);
     bool FitsInto(u64 size) const;
@@ -493,7 +504,7 @@ private:
     std::atomic<const UlxContext*> user = nullptr;
     std::atomic<bool> hasSeveralUsers = false;
     // Threads that write pixels into the images without the group's mutex, as that takes its time. They begin
-    // under it, and no image moves before they are done.
+    // under it, and no image moves or is defined anew before they are done.
     std::atomic<u32> pixelWriters = 0;
     // A move is being recorded. Its copies ask for a preparation of the images, which must not begin another.
     bool moving = false;

@@ -57,16 +57,19 @@ UlxStatus UlxResource::PrepareCpuAccess(UlxContext* context, u32 slot, UlxAccess
     return UlxStatus::Ok;
 }
 
-UlxStatus UlxResource::BeginPixelWrite(UlxContext* context, u32 slot, const UlxBox& box, bool mayBeCompressed,
-                                       UlxPixelWrite* write) {
+UlxStatus UlxResource::BeginPixelWrite(UlxContext* context, u32 slot, const UlxBox& box,
+                                       const UlxFormat& format, bool mayBeCompressed, UlxPixelWrite* write) {
     const UlxMutexLock lock(context->shareGroup->mutex);
-    const bool whole = box.Contains(subResources[slot]->WholeBox());
     if (mayBeCompressed) ExpectOthersCompression(context, slot);
     // If another context has moved the image, what this one has drawn to the old place comes first.
     if (earlyMoveCount != 0) context->imageWrites.TakeAlong(context);
     for (bool isReady = false; !isReady;) {
         const u32 changes = changeCount;
+        if (!Covers(slot, box) || subResources[slot]->format != format) return UlxStatus::Ok;
+        const bool whole = box.Contains(subResources[slot]->WholeBox());
         if (!whole && mayBeCompressed) ULX_TRY(Decompress(context, slot));
+        // Defined anew, it may have none yet.
+        if (!GfxMem(slot)) ULX_TRY(PrepareGpuAccess(context, slot));
         const auto memory = UlxRef<UlxGfxMem>::Share(context, GfxMem(slot));
         if (!memory) return UlxStatus::OutOfMemory;
         const bool isFree = kind == UlxDimensionType::None ? memory->IsFree(context, RangeInMemory(box))
@@ -91,10 +94,16 @@ UlxStatus UlxResource::BeginPixelWrite(UlxContext* context, u32 slot, const UlxB
     return UlxStatus::Ok;
 }
 
+constexpr u32 kWriterPollMicroseconds = 50;
+
 // No more of them begin as long as the caller holds the mutex too. To finish they need neither it nor the
 // GPU.
 void UlxResource::AwaitPixelWriters(UlxContext* context) const {
-    constexpr u32 kMicroseconds = 50;
     const UlxMutexLock lock(context->shareGroup->mutex);
-    while (pixelWriters != 0) UlxOsUtils::Usleep(kMicroseconds);
+    while (pixelWriters != 0) UlxOsUtils::Usleep(kWriterPollMicroseconds);
+}
+
+void UlxResource::LetPixelWritersFinish() const {
+    constexpr u32 kMostPolls = 200;  // there may always be another
+    for (u32 i = 0; pixelWriters != 0 && i < kMostPolls; ++i) UlxOsUtils::Usleep(kWriterPollMicroseconds);
 }

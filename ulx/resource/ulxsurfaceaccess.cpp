@@ -8,22 +8,22 @@
 #include "ulx/resource/ulxresource.h"
 #include "ulx/util/ulxrounding.h"
 
-namespace {
-
-// Bytes from the first pixel to behind the last one. What doesn't fit any memory stays that large.
-u64 Extent(const UlxSurfaceAccessDesc& surface, u32 width, u32 height, u32 depth) {
+// What doesn't fit any memory stays that large.
+u64 UlxSurfaceAccessDesc::Extent(u32 width, u32 height, u32 depth) const {
     if (width == 0 || height == 0 || depth == 0) return 0;
     constexpr u64 kTooMany = std::numeric_limits<u32>::max();
     constexpr u64 kTooFar = 1ull << 62;
-    const UlxPixelFormatInfo& info = UlxPixelInfo(surface.format->pixelFormat);
+    const UlxPixelFormatInfo& info = UlxPixelInfo(format->pixelFormat);
     if (info.compressed) {
         width = UlxDivideRoundUp(width, info.blockWidth);
         height = UlxDivideRoundUp(height, info.blockHeight);
         depth = UlxDivideRoundUp(depth, info.blockDepth);
     }
-    const u64 lastRow = std::min(u64(depth - 1) * surface.rowsPerImage + (height - 1), kTooMany);
-    return std::min(lastRow * surface.rowPitch, kTooFar) + u64(width) * info.elementSize;
+    const u64 lastRow = std::min(u64(depth - 1) * rowsPerImage + (height - 1), kTooMany);
+    return std::min(lastRow * rowPitch, kTooFar) + u64(width) * info.elementSize;
 }
+
+namespace {
 
 UlxPixelRegion Region(const UlxSurfaceAccessDesc& surface, void* pixels) {
     return {.format = surface.format->pixelFormat,
@@ -57,7 +57,7 @@ UlxStatus UlxMappedSurface::Map(u32 width, u32 height, u32 depth, UlxAccessType 
     if (!memory) return UlxStatus::Unsupported;
     access = asked;
     start = buffer.AllocOffset(0) + surface.offset;
-    extent = Extent(surface, width, height, depth);
+    extent = surface.Extent(width, height, depth);
     if (start + extent > memory->Size() - memory->BaseOffset()) return UlxStatus::BadData;
     // Memory has one mapping at a time, and another context may be reading the buffer too.
     if (access == UlxAccessType::Read && memory->CpuAddress()) {

@@ -27,6 +27,9 @@ struct UlxSurfaceAccessDesc {
         u32 rowPitch = 0;
     };
     Plane chroma[2];
+
+    // Bytes from the first pixel to behind the last one, of a part of that size.
+    u64 Extent(u32 width, u32 height, u32 depth) const;
 };
 
 // The pixels of a surface, for the CPU. A pixel buffer stays mapped as long as this object lives.

@@ -54,6 +54,10 @@ UlxStatus WrapPixelBuffer(UlxContext* context, const UlxSurfaceAccessDesc& pixel
     const u64 offset = buffer->AllocOffset(0) + pixels.offset;
     const u32 elementSize = UlxElementSize(pixels.format->pixelFormat);
     const u64 layerSize = u64(pixels.rowPitch) * pixels.rowsPerImage;
+    // Another context may just have given the buffer a smaller store.
+    if (offset + pixels.Extent(pixels.width, pixels.height, pixels.depth) >
+        memory->Size() - memory->BaseOffset())
+        return UlxStatus::BadData;
     if ((memory->GpuAddress() + offset) % context->settings->pboBlitAlignment != 0) return kNotUsable;
 
     UlxSubResource image = {};
@@ -72,16 +76,22 @@ UlxStatus WrapPixelBuffer(UlxContext* context, const UlxSurfaceAccessDesc& pixel
 
 // What others still write to the image comes before the update.
 UlxStatus PrepareUpdate(UlxContext* context, UlxResource* resource, u32 slot, UlxRef<UlxGfxMem>* memory) {
-    // Nobody else samples an image that is just being defined.
-    ULX_TRY(resource->HoldGfxMem(context, slot) ? resource->PrepareWriteAccess(context, slot)
-                                                : resource->PrepareGpuAccess(context, slot));
-    *memory = resource->HoldGfxMem(context, slot);
+    u32 changes;
+    do {
+        changes = resource->changeCount;
+        // Nobody else samples an image that is just being defined.
+        ULX_TRY(resource->HoldGfxMem(context, slot) ? resource->PrepareWriteAccess(context, slot)
+                                                    : resource->PrepareGpuAccess(context, slot));
+        *memory = resource->HoldGfxMem(context, slot);
+        // Another context may have defined the image anew, and without memory so far.
+    } while (!*memory && changes != resource->changeCount);
     return resource->SubResource(slot) && *memory ? UlxStatus::Ok : UlxStatus::Unsupported;
 }
 
 // Renames the image for recorded draws that read it, if that costs less than to end their pass.
 void RenameForDraws(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox& box) {
     const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
+    if (!resource->Covers(slot, box)) return;
     const UlxSubResource& image = *resource->SubResource(slot);
     const bool isWhole = box.Contains(image.WholeBox());
     const bool needsNoCopy = isWhole && resource->HasSingleMipLevel() && resource->LayerCount() == 1;
@@ -108,6 +118,7 @@ UlxStatus UpdateSubResourceBlt(UlxContext* context, UlxResource* resource, u32 s
     }
     UlxScopedResource wrapper(context);
     ULX_TRY(WrapPixelBuffer(context, source, wrapper.Out()));
+    if (!resource->Covers(slot, box)) return UlxStatus::Ok;
     if (mayRename) RenameForDraws(context, resource, slot, box);
     context->binLog.UpdateSubresource("Async", {resource, resource->memoryType}, slot);
     return ConvertingBlt(context, {.resource = wrapper.Get(), .box = box.AtOrigin()},

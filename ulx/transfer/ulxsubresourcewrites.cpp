@@ -110,6 +110,14 @@ private:
     u8* converted = nullptr;
 };
 
+// A copy of the record, as another context may be defining the image anew. False when there is none.
+bool DescribeImage(UlxContext* context, const UlxResource& resource, u32 slot, UlxSubResource* image) {
+    const UlxMutexLock lock(context->shareGroup->mutex);
+    const UlxSubResource* found = resource.SubResource(slot);
+    if (found) *image = *found;
+    return found;
+}
+
 // The caller has waited for the GPU.
 UlxStatus WriteBytes(UlxContext* context, UlxGfxMem* memory, u64 offset, const void* bytes, u32 size) {
     constexpr UlxAccessType kAccess = UlxAccessType::Write | UlxAccessType::Unsynchronized;
@@ -124,13 +132,14 @@ UlxStatus WriteBytes(UlxContext* context, UlxGfxMem* memory, u64 offset, const v
 // `mayBeCompressed`: the memory isn't fresh.
 UlxStatus WritePixels(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox& box,
                       const UlxSurfaceAccessDesc& source, bool mayBeCompressed) {
-    const UlxSubResource* image = resource->SubResource(slot);
-    if (!image || box.IsEmpty()) return UlxStatus::Ok;
+    UlxSubResource image;
+    if (box.IsEmpty() || !DescribeImage(context, *resource, slot, &image)) return UlxStatus::Ok;
     UlxBltCopyHostPtr request = {.dst = {.resource = resource, .subResource = slot, .box = box}};
     UploadSource upload(context, source);
-    ULX_TRY(upload.Open(*image, &request));
+    ULX_TRY(upload.Open(image, &request));
     UlxPixelWrite write;
-    ULX_TRY(resource->BeginPixelWrite(context, slot, box, mayBeCompressed, &write));
+    ULX_TRY(resource->BeginPixelWrite(context, slot, box, image.format, mayBeCompressed, &write));
+    if (!write.HasBegun()) return UlxStatus::Ok;
     return resource->kind == UlxDimensionType::None
                ? WriteBytes(context, resource->GfxMem(slot), resource->AllocOffset(slot) + u32(box.x0),
                             request.srcAddress, box.Width())
@@ -141,8 +150,8 @@ UlxStatus WritePixels(UlxContext* context, UlxResource* resource, u32 slot, cons
 
 UlxStatus StagePixels(UlxContext* context, UlxResource* resource, u32 slot, const UlxBox& box,
                       const UlxSurfaceAccessDesc& source) {
-    const UlxSubResource* image = resource->SubResource(slot);
-    if (!image) return UlxStatus::Failed;
+    UlxSubResource image;
+    if (!DescribeImage(context, *resource, slot, &image)) return UlxStatus::Failed;
     const UlxBox extent = box.AtOrigin();
     UlxScopedResource staging(context);
     ULX_TRY(UlxResource::Create({.context = context,
@@ -154,10 +163,14 @@ UlxStatus StagePixels(UlxContext* context, UlxResource* resource, u32 slot, cons
                                         .width = box.Width(),
                                         .height = box.Height(),
                                         .depth = box.Depth(),
-                                        .format = &image->format,
-                                        .samples = image->samples}));
+                                        .format = &image.format,
+                                        .samples = image.samples}));
     ULX_TRY(staging->PrepareGpuAccess(context, 0));
     ULX_TRY(UpdateSubResourceDirect(context, staging.Get(), 0, extent, source));
+    // As for a write by the CPU: see UlxResource::BeginPixelWrite.
+    const UlxMutexLock lock(context->shareGroup->mutex);
+    if (!resource->Covers(slot, box) || resource->SubResource(slot)->format != image.format)
+        return UlxStatus::Ok;
     return UlxBltStatusToUlxStatus(
         context->bltLib->CopyBlt({.src = {.resource = staging.Get(), .box = extent, .ignoreUse = true},
                                   .dst = {.resource = resource,
@@ -275,7 +288,7 @@ UlxStatus UlxTransfer::UpdateSubResourceRename(UlxContext* context, UlxResource*
                                                Rename rename) {
     const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
     const UlxGfxMem* memory = resource->GfxMem(slot);
-    if (!memory) return UlxStatus::Ok;
+    if (!memory || (box && !resource->Covers(slot, *box))) return UlxStatus::Ok;
     context->binLog.UpdateSubresource("Rename", {resource, resource->memoryType}, slot);
     if (!CanRename(context, *resource, *memory)) return UlxStatus::Failed;
     if (rename == Rename::IfBusy && !memory->IsBusy(context)) {

@@ -42,9 +42,23 @@ UlxStatus DefineLevel(UlxContext* context, UlxTextureObject* texture, GLenum tar
     return status;
 }
 
+// Another context may give the texture other storage while a command writes to the level.
+const UlxSubResource* HoldLevel(UlxContext* context, const UlxTextureObject& texture, GLenum target,
+                                u32 level, UlxScopedResource* held) {
+    texture.HoldResource(context, held);
+    return UlxTextureObject::ImageOf(held->Get(), level, u32(UlxTextureTypeToUlxCubemapFace(target)));
+}
+
+// For a region that doesn't fit. A level that has just been defined may already have been replaced by another
+// context, but its definition hasn't failed.
+UlxStatus StatusOutside(bool defineLevel) {
+    return defineLevel ? UlxStatus::Ok : UlxStatus::Failed;
+}
+
 UlxStatus Upload(UlxContext* context, UlxTextureObject* texture, const UlxTexImageDesc& desc) {
-    const UlxSubResource* level = UlxTexImages::Level(*texture, desc.target, desc.level);
-    if (!level || !desc.region.FitsIn(*level)) return UlxStatus::Failed;
+    UlxScopedResource resource(context);
+    const UlxSubResource* level = HoldLevel(context, *texture, desc.target, desc.level, &resource);
+    if (!level || !desc.region.FitsIn(*level)) return StatusOutside(desc.defineLevel);
     const UlxFormat format = UlxTransferFormat(context, level->format.internalFormat, desc.format, desc.type);
     UlxSurfaceAccessDesc source;
     if (GlPixelBufferToUlxSurfaceAccessDesc(context, desc.Transfer(&format), &source) > kUlxLargestTransfer)
@@ -52,10 +66,9 @@ UlxStatus Upload(UlxContext* context, UlxTextureObject* texture, const UlxTexIma
 
     // What was rendered to the texture so far comes before the upload.
     if (!desc.defineLevel) UlxBindings::UpdateBoundFramebuffer(context, texture);
-    UlxResource* resource = texture->resource;
     const u32 slot = level->slot;
     const UlxBox box = desc.region.Box();
-    ULX_TRY(UlxTransfer::UpdateSubResource(context, resource, slot, box, source));
+    ULX_TRY(UlxTransfer::UpdateSubResource(context, resource.Get(), slot, box, source));
 
     if (context->settings->compressUploadedTextures &&
         !UlxFormatUtils::IsGlCompressedFormat(context->settings, format.internalFormat) &&
@@ -70,8 +83,9 @@ UlxStatus Upload(UlxContext* context, UlxTextureObject* texture, const UlxTexIma
 UlxStatus CopyFromReadBuffer(UlxContext* context, UlxTextureObject* texture,
                              const UlxCopyTexImageDesc& desc) {
     UlxFramebufferObject& framebuffer = *context->api.readFramebuffer;
-    const UlxSubResource* level = UlxTexImages::Level(*texture, desc.target, desc.level);
-    if (!level || !desc.region.FitsIn(*level)) return UlxStatus::Failed;
+    UlxScopedResource resource(context);
+    const UlxSubResource* level = HoldLevel(context, *texture, desc.target, desc.level, &resource);
+    if (!level || !desc.region.FitsIn(*level)) return StatusOutside(desc.defineLevel);
     const UlxRect read =
         UlxClipRegion(desc.x, desc.y, desc.region.width, desc.region.height, framebuffer.Area());
     if (read == UlxRect{}) return UlxStatus::Ok;
@@ -84,7 +98,7 @@ UlxStatus CopyFromReadBuffer(UlxContext* context, UlxTextureObject* texture,
                                   read.Width(),
                                   read.Height(),
                                   1};
-    copy.dst = {.resource = texture->resource, .subResource = level->slot, .box = written.Box()};
+    copy.dst = {.resource = resource.Get(), .subResource = level->slot, .box = written.Box()};
     copy.src.keepSrgb = UlxIsSrgb(copy.src);
     copy.dst.keepSrgb = UlxIsSrgb(copy.dst);
     return UlxCopyImage(context, copy);

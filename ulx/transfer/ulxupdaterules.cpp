@@ -216,8 +216,8 @@ bool UlxTransfer::IsBetterRenamed(UlxContext* context, const UlxResource& buffer
         UlxResourceState::kUpdatedAmongDraws | UlxResourceState::kReadByCpu | UlxResourceState::kWrittenAhead;
     if (rest == 0) return true;
     if (!(buffer.state & kBetterRenamed)) return false;
-    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the buffer
-    return IsCopiedByCpu(context, buffer, rest);
+    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be giving it another store
+    return buffer.GfxMem(0) && IsCopiedByCpu(context, buffer, rest);
 }
 
 bool UlxTransfer::IsCopiedByCpu(UlxContext* context, const UlxResource& buffer, u32 size) {

@@ -1,7 +1,10 @@
 #include <atomic>
+#include <chrono>
+#include <functional>
 #include <thread>
 
 #include "tests/driver/storage/storagetest.h"
+#include "tests/harness/gates.h"
 
 // Contexts on several threads write to one texture, and none waits for the others. What the texture shows
 // then is open; everything else has to stay as it is. The race itself would bother the thread sanitizer,
@@ -88,6 +91,76 @@ TEST_F(WritersTest, LevelsAreDefinedWhileOthersRenderToThem) {
         EXPECT_TRUE(Same(Sampled(kSize / 2, kSize / 2, 1),
                          std::vector<Rgba>(pixels.begin(), pixels.begin() + kSize * kSize / 4)));
     }
+}
+
+TEST_F(WritersTest, StorageIsDefinedAnewDuringUploads) {
+    constexpr int kLayers = 40, kWide = 200;
+    constexpr GLsizei kBytes = 9 << 20;  // so many are never copied by the GPU, and wait for it
+    const std::vector<Rgba> pixels(kSize * kSize * kLayers, kRed);
+    const Bytes bytes(kBytes);
+    const GLuint layers = NewEmptyTexture(GL_TEXTURE_2D_ARRAY);
+    const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D);
+    const EGLImageKHR image =
+        eglCreateImageKHR(display, context, EGL_GL_TEXTURE_2D_KHR,
+                          EGLClientBuffer(std::uintptr_t(NewTexture(kWide, kWide))), nullptr);
+    const GLuint copy = NewBuffer(GL_COPY_READ_BUFFER, Bytes(64));
+    const GLuint buffer = NewBuffer(GL_COPY_WRITE_BUFFER, bytes);
+    Gates gates;
+    const GateKeeper keeper(gates);
+
+    const struct {
+        const char* name;
+        std::function<void(bool isOther)> define;
+        std::function<void()> upload;
+    } cases[] = {
+        {"fewer layers",
+         [&](bool isOther) {
+             glBindTexture(GL_TEXTURE_2D_ARRAY, layers);
+             glTexImage3D(GL_TEXTURE_2D_ARRAY, 0, GL_RGBA8, kSize, kSize, isOther ? 1 : kLayers, 0, GL_RGBA,
+                          GL_UNSIGNED_BYTE, pixels.data());
+         },
+         [&] {
+             glBindTexture(GL_TEXTURE_2D_ARRAY, layers);
+             glTexSubImage3D(GL_TEXTURE_2D_ARRAY, 0, 0, 0, 0, kSize, kSize, kLayers, GL_RGBA,
+                             GL_UNSIGNED_BYTE, pixels.data());
+         }},
+        {"the storage of an EGL image",
+         [&](bool isOther) {
+             glBindTexture(GL_TEXTURE_2D, texture);
+             if (isOther) return glEGLImageTargetTexture2DOES(GL_TEXTURE_2D, image);
+             glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, kWide, kWide, 0, GL_RGBA, GL_UNSIGNED_BYTE,
+                          pixels.data());
+         },
+         [&] {
+             glBindTexture(GL_TEXTURE_2D, texture);
+             glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, kWide, kWide, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+         }},
+        {"a smaller buffer",
+         [&](bool isOther) {
+             glBindBuffer(GL_COPY_WRITE_BUFFER, buffer);
+             glBufferData(GL_COPY_WRITE_BUFFER, isOther ? 64 : kBytes, isOther ? bytes.data() : nullptr,
+                          GL_DYNAMIC_DRAW);
+             std::this_thread::sleep_for(std::chrono::milliseconds(1));
+         },
+         [&] {
+             gates.AddSync();
+             glBindBuffer(GL_COPY_READ_BUFFER, buffer);
+             glBindBuffer(GL_COPY_WRITE_BUFFER, copy);
+             glCopyBufferSubData(GL_COPY_READ_BUFFER, GL_COPY_WRITE_BUFFER, 0, 0, 64);
+             glBufferSubData(GL_COPY_READ_BUFFER, 0, kBytes, bytes.data());
+         }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        c.define(false);
+        running = true;
+        const std::jthread uploads = Start([&](int) { c.upload(); });
+        const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(200);
+        for (int round = 0; std::chrono::steady_clock::now() < end; ++round) c.define(round % 2 == 0);
+        running = false;
+        EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+    }
+    eglDestroyImageKHR(display, image);
 }
 
 }  // namespace
