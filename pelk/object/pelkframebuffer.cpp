@@ -201,7 +201,7 @@ void PelkFramebufferObject::SetImagesCompressed(u32 point) {
 void PelkFramebufferObject::ValidateColors(UlxRenderMode mode) {
     for (u32 target = 0; target < kUlxColorAttachments;) {
         const u32 point = target;
-        if (!(DrawnColors() >> point & 1) || !attachments[point].SubResource()) {
+        if (!(DrawnColors() >> point & 1) || renderingLayouts[0]->surfaceForSlot[point] == kUlxNoSurface) {
             renderTargets[target] = {};
             colorFlagBuffers[target++] = {};
             continue;

@@ -139,6 +139,11 @@ void PelkTextureObject::DescribeImages(UlxContext* context, const View& view,
     // The texture pipe finds further levels only behind the first.
     const UlxSubResource* last = ImageOf(resource, std::max(usage.lastLevel, usage.firstLevel), face);
     if (!last || !last->IsDefined() || resource->GfxMem(last->slot) != memory) last = first;
+    // The same goes for faces. Another context may have changed the base level since those were packed.
+    const UlxSubResource* lastFace = usage.dimension == UlxDimensionType::CubeMap
+                                         ? ImageOf(resource, first->level, kUlxCubemapFaces - 1)
+                                         : first;
+    const bool isInOnePiece = lastFace && resource->GfxMem(lastFace->slot) == memory;
 
     UlxFormat format = usage.format;
     u32 p = 0;
@@ -148,7 +153,7 @@ void PelkTextureObject::DescribeImages(UlxContext* context, const View& view,
     const bool compressed = first->HasFlags(p);
     const bool multiPlane = info.IsYuv() && first->planeCount > 1;
     u32 tpFormat = ownTpFormat.value_or(PelkZebFormatToTpFormat(format.pixelFormat, false));
-    if (!memory) tpFormat = 0;
+    if (!memory || !isInOnePiece) tpFormat = 0;
 
     const u32 limit = context->settings->textureSizeLimit ? context->settings->textureSizeLimit : ~0u;
     u32 layers = usage.endLayer - usage.firstLayer;

@@ -187,7 +187,7 @@ private:
     UlxStatus SpecifyLevel(UlxContext* context, const UlxSubResourceCreateData& data, UlxImageFill fill);
     void NotifyStorageChanged(UlxContext* context);
     void UpdateMipmapVote(UlxContext* context, u32 level);
-    UlxStatus CreateSmallerLevels(UlxContext* context, u32 face, u32 lastLevel);
+    UlxStatus CreateSmallerLevels(UlxContext* context, u32 face, u32 firstLevel, u32 lastLevel);
     UlxStatus PerformShadowCopy(UlxContext* context);
 
     const UlxSettings* settings = nullptr;

@@ -251,7 +251,7 @@ UlxStatus UlxTextureObject::GenerateMipmapArray(UlxContext* context, const UlxSa
     resource->pendingCopies.DropWritten(context, generated);
 
     for (u32 face = 0; face < FaceCount() && !keepsLevels; ++face) {
-        if (Image(first, face)) ULX_TRY(CreateSmallerLevels(context, face, last));
+        if (Image(first, face)) ULX_TRY(CreateSmallerLevels(context, face, first, last));
     }
     // Packed now, they needn't be copied again for the first draw.
     if (!keepsLevels) ULX_TRY(resource->PreparePackedGpuAccess(context, levels));
@@ -288,11 +288,12 @@ UlxStatus UlxTextureObject::GenerateMipmapArray(UlxContext* context, const UlxSa
     return UlxStatus::Ok;
 }
 
-UlxStatus UlxTextureObject::CreateSmallerLevels(UlxContext* context, u32 face, u32 lastLevel) {
-    UlxSubResourceCreateData data = Describe(context, *Image(BaseLevel(), face));
+UlxStatus UlxTextureObject::CreateSmallerLevels(UlxContext* context, u32 face, u32 firstLevel,
+                                                u32 lastLevel) {
+    UlxSubResourceCreateData data = Describe(context, *Image(firstLevel, face));
     data.layer = face;
     data.fixedSampleLocations = true;
-    for (data.level = BaseLevel(); data.level < lastLevel;) {
+    for (data.level = firstLevel; data.level < lastLevel;) {
         GoToNextLevel(&data, dimension);
         ULX_TRY(CreateLevel(context, data));
     }

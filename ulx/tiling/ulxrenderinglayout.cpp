@@ -38,6 +38,18 @@ UlxStatus PrepareAttachment(UlxContext* context, const UlxFramebufferObject& fra
     return attachment.resource->PreparePackedGpuAccess(context, range);
 }
 
+// The end of the layers that may be rendered to.
+u32 EndLayer(const UlxFramebufferObject& framebuffer, const UlxFramebufferAttachment& attachment) {
+    return attachment.layer + std::max({attachment.layerCount, framebuffer.NumViews(), 1u});
+}
+
+bool IsAsLargeAs(const UlxRenderingLayout& layout, const UlxFramebufferObject& framebuffer, u32 point) {
+    const UlxFramebufferAttachment& attachment = framebuffer.attachments[point];
+    const UlxSubResource* image = attachment.SubResource();
+    return image && image->width >= layout.width && image->height >= layout.height &&
+           attachment.resource->NumLayers(attachment.slot) >= EndLayer(framebuffer, attachment);
+}
+
 // Says where the surface lies in memory.
 void PlaceSurface(UlxContext* context, UlxRenderingLayout* layout, u32 index, const UlxResource& resource,
                   u32 plane) {
@@ -83,7 +95,7 @@ void AddSurface(UlxContext* context, const UlxFramebufferObject& framebuffer, u3
     surface.plane = plane;
     surface.slot = attachment.slot;
     surface.firstLayer = attachment.layer;
-    surface.endLayer = attachment.layer + std::max({attachment.layerCount, framebuffer.NumViews(), 1u});
+    surface.endLayer = EndLayer(framebuffer, attachment);
     surface.format = format.pixelFormat;
     surface.bytesPerPixel = UlxElementSize(surface.format);
     surface.gmemFormat = formats.HwGetGmemSurfaceFormat(surface.format);
@@ -102,7 +114,7 @@ void AddStencilSurface(UlxContext* context, const UlxFramebufferObject& framebuf
                        UlxRenderingLayout* layout) {
     const bool ownPlane = context->device->formatUtils->HwHasSeparateDepthStencilPlane(
         framebuffer.Stencil().SubResource()->format.pixelFormat);
-    if (ownPlane || !framebuffer.HasDepth() || !framebuffer.IsSameDepthStencil()) {
+    if (ownPlane || layout->DepthSurface() == kUlxNoSurface || !framebuffer.IsSameDepthStencil()) {
         return AddSurface(context, framebuffer, kUlxStencilPoint, ownPlane ? 1 : 0, layout);
     }
     layout->surfaceForSlot[kUlxStencilPoint] = layout->DepthSurface();
@@ -117,6 +129,11 @@ UlxStatus DescribeSurfaces(UlxContext* context, UlxFramebufferObject* framebuffe
     }
     // All memory first: giving it to one image may move others of the same resource.
     for (u32 point : UlxAttachmentPoints(points)) ULX_TRY(PrepareAttachment(context, *framebuffer, point));
+    // Another context may have made an image smaller since the framebuffer was found complete. Nothing is
+    // rendered to that, nor to what an incomplete one lacks, which is no matter to a dispatch.
+    for (u32 point : UlxAttachmentPoints(points)) {
+        if (!IsAsLargeAs(*layout, *framebuffer, point)) points &= ~(1u << point);
+    }
 
     for (u32 point : UlxAttachmentPoints(points & ~Attachments::kStencil)) {
         AddSurface(context, *framebuffer, point, 0, layout);

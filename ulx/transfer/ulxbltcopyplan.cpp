@@ -99,8 +99,8 @@ UlxBinLogRegion UlxLogRegionOf(const UlxBltImage& image) {
 UlxBltCopyPlan::UlxBltCopyPlan(const UlxContext* context, const UlxBltCopy& request)
     : context(context),
       request(request),
-      srcLayers(request.src.box, UlxFormatOf(request.src).pixelFormat),
-      dstLayers(request.dst.box, UlxFormatOf(request.dst).pixelFormat) {}
+      srcLayers(request.src.box, UlxFormatOf(request.src).pixelFormat, ImageOf(request.src).depth),
+      dstLayers(request.dst.box, UlxFormatOf(request.dst).pixelFormat, ImageOf(request.dst).depth) {}
 
 bool UlxBltCopyPlan::IsYuv() const {
     return UlxPixelInfo(UlxFormatOf(request.src).pixelFormat).IsYuv() ||
@@ -161,7 +161,7 @@ BltCopyOptions UlxBltCopyPlan::OptionsFor(const BltSurface& src, const BltSurfac
 void UlxBltCopyPlan::Describe(u32 pass, u32 index, Step* step) const {
     const UlxBltImage &src = request.src, &dst = request.dst;
     const bool backwards = src.resource == dst.resource && dstLayers.first > srcLayers.first;
-    const u32 layer = backwards ? dstLayers.count - 1 - index : index;
+    const u32 layer = backwards ? LayerCount() - 1 - index : index;
     const u32 srcLayer = srcLayers.first + (request.halveDepth ? 2 * layer : layer);
     DescribeSide(src, {.plane = pass, .layer = srcLayer}, &step->src, &step->srcRect);
     DescribeSide(dst, {.plane = pass, .layer = dstLayers.first + layer}, &step->dst, &step->dstRect);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "ulx/resource/ulxresource.h"
 #include "ulx/transfer/ulxbltgeometry.h"
 #include "ulx/util/ulxbinlog.h"
@@ -32,7 +34,9 @@ public:
     // Whether the pass has the part of depth and stencil that is to be copied.
     bool IsWanted(u32 pass) const;
 
-    u32 LayerCount() const { return dstLayers.count; }
+    u32 LayerCount() const {
+        return std::min(request.halveDepth ? srcLayers.count / 2 : srcLayers.count, dstLayers.count);
+    }
     // `index` counts the layers in an order that overwrites none before it is read.
     void Describe(u32 pass, u32 index, Step* step) const;
 

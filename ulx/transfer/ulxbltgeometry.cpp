@@ -73,8 +73,9 @@ void UlxOrientation::ApplyTo(BltCopy* copy) const {
                               : ZEBROTATION_270;
 }
 
-UlxLayerRange::UlxLayerRange(const UlxBox& box, _ZEBPIXELFORMAT format) {
+UlxLayerRange::UlxLayerRange(const UlxBox& box, _ZEBPIXELFORMAT format, u32 depth) {
+    const i32 end = std::min(box.z1, i32(depth));
     const u32 blockDepth = UlxPixelInfo(format).blockDepth;
     first = u32(box.z0) / blockDepth;
-    count = box.z1 > box.z0 ? UlxDivideRoundUp(u32(box.z1 - box.z0), blockDepth) : 0;
+    count = end > box.z0 ? UlxDivideRoundUp(u32(end - box.z0), blockDepth) : 0;
 }

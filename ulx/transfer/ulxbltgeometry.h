@@ -43,9 +43,10 @@ private:
     i32 xx = 1, xy = 0, yx = 0, yy = 1;
 };
 
-// The layers, or slices of blocks, that a box touches.
+// The layers, or slices of blocks, that a box touches. Of those that an image had when the box was made,
+// another context may have taken some away; `depth` is what it has now.
 struct UlxLayerRange {
-    UlxLayerRange(const UlxBox& box, _ZEBPIXELFORMAT format);
+    UlxLayerRange(const UlxBox& box, _ZEBPIXELFORMAT format, u32 depth);
     u32 first;
     u32 count;
 };

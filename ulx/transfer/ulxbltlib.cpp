@@ -190,12 +190,14 @@ void UlxBltLib::SetupBltSurface(BltSurface* surface, const UlxResource* resource
     surface->origin = choice.bottomUp ? BltSurfaceOrigin::BottomUp : BltSurfaceOrigin::TopDown;
     surface->inTileMemory = false;
 
+    // Another context may have given the image fewer layers since the caller has looked at them.
+    const u32 layer = std::min(choice.layer, std::max(image->depth, 1u) - 1);
     const UlxGfxMem* memory = resource->GfxMem(choice.slot);
     const u64 base = memory ? memory->GpuAddress() : 0;
     for (u32 i = 0; i < (choice.allPlanes ? image->planeCount : 1); ++i) {
         const UlxSubResourcePlane& plane = image->planes[firstPlane + i];
         surface->plane[i] = {
-            .gpuAddress = memory ? base + plane.offset + plane.layerSize * choice.layer : 0,
+            .gpuAddress = memory ? base + plane.offset + plane.layerSize * layer : 0,
             .pitch = plane.pitch,
             .slicePitch = plane.layerSize,
         };

@@ -30,6 +30,18 @@ void LogStep(const UlxContext* context, const UlxBltCopyPlan::Step& step) {
     UlxDbgOutputMsg("   DstRect (T,L): (%d, %d) (B,R): (%d, %d)\n", to.top, to.left, to.bottom, to.right);
 }
 
+// Another context may have made an image smaller since the caller has looked at it. The CPU copies what is
+// left. A blit that is scaled or clipped may begin outside its source in any case, and reads the edge there.
+bool StaysInside(const UlxBltCopyPlan::Step& step) {
+    const auto contains = [](const BltSurface& image, const UlxRect& rect) {
+        return rect.right <= i32(std::max(image.width, image.planeWidth)) &&
+               rect.bottom <= i32(std::max(image.height, image.planeHeight));
+    };
+    const UlxRect &from = step.srcRect, &to = step.dstRect, *clip = step.copy.clipRect;
+    const bool mayBeginOutside = clip || from.Width() != to.Width() || from.Height() != to.Height();
+    return contains(step.dst, clip ? *clip : to) && (mayBeginOutside || contains(step.src, from));
+}
+
 // Empty, for all of it, where the image has rows in another order, or planes with pixels of their own.
 UlxRect WrittenPart(const UlxBltCopy& copy) {
     const UlxSubResource& image = *copy.dst.resource->SubResource(copy.dst.subResource);
@@ -69,6 +81,7 @@ private:
 bool GpuCopy::ChooseEngine(u32 pass) {
     UlxBltCopyPlan::Step step;
     plan.Describe(pass, 0, &step);
+    if (context->shareGroup->IsShared() && !StaysInside(step)) return false;
     const BltExecHwCopy exec = {step.copy};
     for (;;) {
         UlxBltEngineList list;
@@ -158,6 +171,7 @@ BltStatus GpuCopy::WritePass(UlxBltStream* stream, u32 pass) const {
 
 UlxBltStatus GpuCopy::CopyBltHw() {
     const UlxBltImage &src = request.src, &dst = request.dst;
+    if (plan.LayerCount() == 0) return UlxBltStatus::DoneOnGpu;  // another context has taken them away
     for (u32 pass = 0; pass < plan.PassCount(); ++pass) {
         if (plan.IsWanted(pass) && !ChooseEngine(pass)) return UlxBltStatus::NotDone;
     }

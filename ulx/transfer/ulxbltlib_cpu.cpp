@@ -134,8 +134,9 @@ BltStatus HostCopy::CopySlice(u32 pass, u32 imageLayer, u32 hostLayer) {
 
 UlxBltStatus HostCopy::Run() {
     if (!mapped.IsMapped()) return UlxBltStatus::NotDone;
-    const UlxLayerRange imageLayers(image.box, UlxFormatOf(image).pixelFormat),
-        hostLayers(host.box, host.format->pixelFormat);
+    const UlxLayerRange imageLayers(image.box, UlxFormatOf(image).pixelFormat,
+                                    image.resource->SubResource(image.subResource)->depth),
+        hostLayers(host.box, host.format->pixelFormat, u32(host.box.z1));
     BltStatus status = BltStatus::Ok;
     for (u32 pass = 0; pass < (GoesPlaneByPlane() ? 2 : 1); ++pass) {
         for (u32 i = 0; i < std::min(imageLayers.count, hostLayers.count) && status == BltStatus::Ok; ++i) {

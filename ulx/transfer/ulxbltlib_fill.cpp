@@ -92,6 +92,14 @@ bool IsRenderedTo(const UlxBltFill& fill, const Part& part) {
     return fill.isInline && part.resource->GfxMem(part.subResource);
 }
 
+// Another context may have made the image smaller since the clear began. The CPU clears what is left of it.
+template <class Part>
+bool StaysInside(const UlxBltFill& fill, const Part& part) {
+    const UlxSubResource* image = part.resource->SubResource(part.subResource);
+    const UlxBox all = image ? image->WholeBox() : UlxBox{};
+    return part.layer < u32(all.z1) && fill.rect.right <= all.x1 && fill.rect.bottom <= all.y1;
+}
+
 // One fill on the GPU. Nothing is written unless there are engines for all of its parts.
 class GpuFill {
 public:
@@ -146,8 +154,8 @@ bool GpuFill::IsDepthMemoryDeferred() const {
 
 UlxStatus GpuFill::PrepareMemory() {
     const auto prepare = [this](const auto& part) {
-        return IsRenderedTo(fill, part) ? UlxStatus::Ok
-                                        : part.resource->PrepareWriteAccess(context, part.subResource);
+        if (!IsRenderedTo(fill, part)) ULX_TRY(part.resource->PrepareWriteAccess(context, part.subResource));
+        return inGmem || StaysInside(fill, part) ? UlxStatus::Ok : UlxStatus::Failed;
     };
     if (color) ULX_TRY(prepare(*color));
     if (!depth) return UlxStatus::Ok;
@@ -351,6 +359,8 @@ void GpuFill::FillHw(bool clearOnStore, UlxBltFillResult* result) {
 // about to move the image.
 template <class Part>
 bool PrepareForCpu(UlxContext* context, const UlxBltFill& fill, const Part& part) {
+    const UlxSubResource* image = part.resource->SubResource(part.subResource);
+    if (!image || part.layer >= image->depth) return false;
     const UlxStatus status = IsRenderedTo(fill, part)
                                  ? part.resource->PrepareGpuAccess(context, part.subResource)
                                  : part.resource->PrepareWriteAccess(context, part.subResource);

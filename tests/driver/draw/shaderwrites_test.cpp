@@ -21,8 +21,14 @@ constexpr char kCountingShader[] = R"(
     })";
 
 TEST_P(ShaderWrites, DispatchesKnowTheirGroupsAndBuffers) {
-    for (bool surfaceless : {false, true}) {
-        if (surfaceless) MakeCurrent(NewContext());
+    for (const std::string framebuffer : {"complete", "without the layer that is attached", "none"}) {
+        if (framebuffer == "none") MakeCurrent(NewContext());
+        if (framebuffer == "without the layer that is attached") {
+            const GLuint layers = BindNewTexture(GL_TEXTURE_2D_ARRAY);
+            glTexStorage3D(GL_TEXTURE_2D_ARRAY, 1, GL_RGBA8, 8, 8, 4);
+            BindNewFramebuffer();
+            glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, layers, 0, 5);
+        }
         glUseProgram(BuildProgram({{GL_COMPUTE_SHADER, kCountingShader}}));
         NewBuffer(GL_DISPATCH_INDIRECT_BUFFER, Words{0, 1, 2, 2});
         const GLuint buffer = NewBuffer(GL_SHADER_STORAGE_BUFFER, Words(72));
@@ -39,7 +45,7 @@ TEST_P(ShaderWrites, DispatchesKnowTheirGroupsAndBuffers) {
         Words expected = {66, 311, 2};
         expected.resize(64);
         expected.insert(expected.end(), {240, 122, 5});
-        EXPECT_EQ(ReadBuffer<GLuint>(GL_SHADER_STORAGE_BUFFER, expected.size()), expected) << surfaceless;
+        EXPECT_EQ(ReadBuffer<GLuint>(GL_SHADER_STORAGE_BUFFER, expected.size()), expected) << framebuffer;
     }
 }
 
