@@ -15,6 +15,7 @@
 #include "ulx/object/ulxnamespace.h"
 #include "ulx/object/ulxtexparams.h"
 #include "ulx/transfer/ulxteximage.h"
+#include "ulx/util/ulxthreads.h"
 
 namespace {
 
@@ -22,6 +23,8 @@ using enum UlxColorIntegers;
 
 void SetTexParameter(UlxContext* context, GLenum target, GLenum pname, const UlxTexParamsValue& value) {
     UlxTextureObject* texture = UlxTexImages::BoundTexture(context, target);
+    // Another context may be describing the texture to the GPU. It has to find either no change or its note.
+    const UlxMutexLock lock(context->shareGroup->MutexIfShared());
     if (texture->SetState(pname, value)) {
         context->sharedChanges.Note();
         UlxTextureUnits::SetTextureObjTextureUnitsDirty(context, texture);
@@ -48,6 +51,7 @@ UlxRef<UlxSamplerObject> FindSampler(UlxContext* context, GLuint name) {
 
 void SetSamplerParameter(UlxContext* context, GLuint name, GLenum pname, const UlxTexParamsValue& value) {
     const auto sampler = FindSampler(context, name);
+    const UlxMutexLock lock(context->shareGroup->MutexIfShared());  // as for textures
     if (sampler && sampler->SetState(pname, value) != UlxSamplerObject::Change::None) {
         context->sharedChanges.Note();
         UlxTextureUnits::SetSamplerObjTextureUnitsDirty(context, sampler.Get());

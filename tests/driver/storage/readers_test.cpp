@@ -1,3 +1,4 @@
+#include <atomic>
 #include <barrier>
 #include <thread>
 
@@ -114,6 +115,43 @@ TEST_F(ReaderThreadsTest, AnImageThatIsSampledAndLoaded) {
     };
     Run([&] { return NewTexture(kSize, kSize, std::vector(kSize * kSize, expected).data()); },
         {Sampling(0), loading, loading, Copying});
+}
+
+// Parameters may change while others draw. Who has waited for the last change sees it.
+TEST_F(ReaderThreadsTest, ABorderThatChangesMeanwhile) {
+    constexpr int kRounds = 200;
+    const GLuint texture = NewTexture(1, 1), sampler = Gen(glGenSamplers);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_BORDER);
+    glSamplerParameteri(sampler, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_BORDER);
+    // The rounds that have begun, and those whose changes are done. Threads that sleep would seldom meet.
+    std::atomic<int> begun = 0, changed = 0;
+    const std::jthread reader([&, shared = NewContext(context), pbuffer = NewPbuffer(1, 1)] {
+        MakeCurrent(shared, pbuffer);
+        UseFragmentShader("uniform sampler2D t; out vec4 o; void main() { o = texture(t, vec2(2)); }");
+        glBindTexture(GL_TEXTURE_2D, texture);
+        while (begun < kRounds) {
+            glBindSampler(0, begun % 2 ? sampler : 0);
+            ++begun;
+            for (int draws = 0; draws < 20; ++draws) glDrawArrays(GL_TRIANGLES, 0, 3);
+            while (changed < begun) continue;
+            glBindTexture(GL_TEXTURE_2D, texture);
+            DrawQuad();
+            EXPECT_TRUE(PixelsAre({0, 0, 1, 1}, expected)) << "round " << begun;
+        }
+        eglReleaseThread();
+    });
+    while (changed < kRounds) {
+        while (begun == changed) continue;
+        // The last change comes in the middle of a draw, each time a little later.
+        for (int change = 0; change <= changed % 32; ++change) {
+            expected = {uint8_t(expected.r + 1), 0, 0, 255};
+            const GLfloat color[4] = {GLfloat(expected.r) / 255, 0, 0, 1};
+            glTexParameterfv(GL_TEXTURE_2D, GL_TEXTURE_BORDER_COLOR, color);
+            glSamplerParameterfv(sampler, GL_TEXTURE_BORDER_COLOR, color);
+        }
+        glFinish();
+        ++changed;
+    }
 }
 
 TEST_F(ReaderThreadsTest, ABuffer) {
