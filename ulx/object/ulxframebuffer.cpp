@@ -164,13 +164,15 @@ void UlxFramebufferObject::ClearSkipRects(UlxFramebufferAttachmentsMask mask) {
     }
 }
 
+// What is held here alone must outlast the change.
 void UlxFramebufferObject::HoldLayoutMemory() {
-    ReleaseLayoutMemory();
     const UlxRenderingLayout& layout = *renderingLayouts[0];
     const u32 count = context->shareGroup->IsShared() ? layout.surfaceCount : 0;
-    for (u32 i = 0; i < count; ++i) {
-        UlxRebind(context, heldMemory[i], layout.surfaces[i].memory);
-        if (heldMemory[i]) heldMemory[i]->AddFramebuffer();
+    for (u32 i = 0; i < kUlxAttachments; ++i) {
+        UlxGfxMem* memory = i < count ? layout.surfaces[i].memory : nullptr;
+        if (memory) memory->AddFramebuffer();
+        if (heldMemory[i]) heldMemory[i]->RemoveFramebuffer();
+        UlxRebind(context, heldMemory[i], memory);
     }
 }
 
@@ -201,8 +203,11 @@ void UlxFramebufferObject::UpdateRenderingLayoutWithGfxMem(UlxRenderBucket* buck
     const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the image
     // A bucket that the framebuffer has left has other surfaces than its layout has now.
     UlxRenderBucket* own = context->buckets->BucketOf(this);
-    if (!bucket || bucket == own)
-        UlxLayout::SetDeferredMemory(context, renderingLayouts[0], surface, resource);
+    if ((!bucket || bucket == own) &&
+        UlxLayout::SetDeferredMemory(context, renderingLayouts[0], surface, resource)) {
+        HoldLayoutMemory();
+        context->buckets->HoldAccessMemory();
+    }
     if (!bucket) bucket = own;
     if (bucket) bucket->UpdateSurfaceGfxMemInRenderingLayout(surface, resource);
 }

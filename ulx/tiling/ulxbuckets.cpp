@@ -156,11 +156,15 @@ void UlxBuckets::RenewBucketReference() {
 
 void UlxBuckets::SetAccessFramebuffer(UlxFramebufferObject* framebuffer) {
     accessOpen = framebuffer != nullptr;
-    const UlxRenderingLayout* layout = framebuffer ? framebuffer->renderingLayouts[0] : nullptr;
-    for (u32 i = 0; i < kUlxMaxSurfaces; ++i) {
-        UlxRebind(context, accessMemory[i], layout && layout->valid ? layout->surfaces[i].memory : nullptr);
-    }
     UlxRebind(context, params.framebuffer, framebuffer);
+    HoldAccessMemory();
+}
+
+void UlxBuckets::HoldAccessMemory() {
+    for (u32 i = 0; i < kUlxMaxSurfaces; ++i) {
+        UlxRebind(context, accessMemory[i],
+                  IsLayoutValid() ? params.framebuffer->renderingLayouts[0]->surfaces[i].memory : nullptr);
+    }
 }
 
 void UlxBuckets::EndAccess() {

@@ -124,6 +124,8 @@ public:
     // To be called when the commands that no bucket has taken are dropped. A flush would patch whatever has
     // their place in the streams by then.
     void DropUntakenPatchPoints();
+    // To be called when an attachment of the open access gets memory that the layout still lacked.
+    void HoldAccessMemory();
 
     // A list for each type of the hardware layer's patch points. They outlive all lists that fill them.
     static constexpr u32 kPatchPointTypes = 7;

@@ -362,6 +362,32 @@ TEST_F(SharedChangesThreadTest, ATargetGetsOtherStorageBeforeItsRenderingIsFlush
     EXPECT_TRUE(PixelsAre({0, 0, 32, 32}, kGreen));
 }
 
+// An image without pixels gets its memory only when a draw uses it. Then another context joins.
+TEST_F(SharedChangesThreadTest, DepthThatComesLateGetsAnotherSizeInThePass) {
+    UseShaders("", "vec4(0, 1, 0, 1)");
+    const auto define = [](int size) {
+        glTexImage2D(GL_TEXTURE_2D, 0, GL_DEPTH_COMPONENT24, size, size, 0, GL_DEPTH_COMPONENT,
+                     GL_UNSIGNED_INT, nullptr);
+    };
+    for (int round = 0; round < 20; ++round) {
+        NewFramebuffer(NewTexture(64, 64));
+        const GLuint depth = NewEmptyTexture(GL_TEXTURE_2D);
+        define(64);
+        glFramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_TEXTURE_2D, depth, 0);
+        glDepthMask(GL_FALSE);
+        Draw();
+        glDepthMask(GL_TRUE);
+        glEnable(GL_DEPTH_TEST);
+        Draw();
+        Neighbour([this] { MakeCurrent(NewContext(context)); }).DoBesides([&] {
+            glBindTexture(GL_TEXTURE_2D, depth);
+            define(100);
+        });
+        EXPECT_TRUE(PixelsAre({0, 0, 64, 64}, kGreen));
+        glDisable(GL_DEPTH_TEST);
+    }
+}
+
 // The chain lies in several pieces until somebody samples it as a whole.
 TEST_F(SharedChangesThreadTest, ALevelIsSampledWhileAnotherIsRenderedTo) {
     Begin({{"allocFullMipChainOnFirstUse", 0}});
