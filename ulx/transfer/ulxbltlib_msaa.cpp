@@ -6,6 +6,7 @@
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxformatutils.h"
+#include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/tiling/ulxbuckets.h"
 #include "ulx/tiling/ulxrenderbucket.h"
@@ -65,6 +66,14 @@ bool Prepare(UlxContext* context, const UlxBltMsaaImages& images) {
            images.dstResource->SubResource(images.dstSubResource) &&
            prepare(images.dstResource, images.dstSubResource, &UlxResource::PrepareWriteAccess) &&
            prepare(images.srcResource, images.srcSubResource, &UlxResource::PrepareGpuAccess);
+}
+
+// Another context may have defined the image anew since the pass began, whose samples it then has no use for.
+bool FitTogether(const UlxBltMsaaImages& images) {
+    const UlxSubResource& src = *images.srcResource->SubResource(images.srcSubResource);
+    const UlxSubResource& dst = *images.dstResource->SubResource(images.dstSubResource);
+    return src.width == dst.width && src.height == dst.height &&
+           UlxElementSize(src.format.pixelFormat) == UlxElementSize(dst.format.pixelFormat);
 }
 
 UlxBinLogRegion LogRegion(const UlxResource* resource, u32 slot, bool bottomUp) {
@@ -158,6 +167,7 @@ UlxBltStatus Run(UlxContext* context, const Route& route, const UlxBltMsaaImages
 
 UlxBltStatus UlxBltLib::MsaaResolve(const UlxBltMsaaResolve& request) {
     if (!Prepare(context, request)) return UlxBltStatus::NotDone;
+    if (!FitTogether(request)) return UlxBltStatus::DoneOnGpu;
     const UlxFormat& format =
         request.format ? *request.format : request.srcResource->SubResource(request.srcSubResource)->format;
     context->binLog.MsaaResolve(LogRegion(request.srcResource, request.srcSubResource, request.srcBottomUp),
@@ -168,6 +178,7 @@ UlxBltStatus UlxBltLib::MsaaResolve(const UlxBltMsaaResolve& request) {
 
 UlxBltStatus UlxBltLib::MsaaUnresolve(const UlxBltMsaaUnresolve& request) {
     if (!Prepare(context, request)) return UlxBltStatus::NotDone;
+    if (!FitTogether(request)) return UlxBltStatus::DoneOnGpu;
     context->binLog.MsaaUnresolve(
         LogRegion(request.srcResource, request.srcSubResource, request.srcBottomUp),
         LogRegion(request.dstResource, request.dstSubResource, request.dstBottomUp));
