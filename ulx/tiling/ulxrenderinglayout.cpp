@@ -123,9 +123,10 @@ void AddStencilSurface(UlxContext* context, const UlxFramebufferObject& framebuf
 
 UlxStatus DescribeSurfaces(UlxContext* context, UlxFramebufferObject* framebuffer,
                            UlxRenderingLayout* layout) {
-    UlxFramebufferAttachmentsMask points = framebuffer->attached & ~Attachments::kColor;
-    for (u32 point : UlxAttachmentPoints(framebuffer->DrawnColors())) {
-        if (framebuffer->attachments[point].SubResource()) points |= 1u << point;
+    UlxFramebufferAttachmentsMask points =
+        framebuffer->DrawnColors() | (framebuffer->attached & ~Attachments::kColor);
+    for (u32 point : UlxAttachmentPoints(points)) {
+        if (!framebuffer->attachments[point].SubResource()) points &= ~(1u << point);
     }
     // All memory first: giving it to one image may move others of the same resource.
     for (u32 point : UlxAttachmentPoints(points)) ULX_TRY(PrepareAttachment(context, *framebuffer, point));

@@ -21,13 +21,19 @@ constexpr char kCountingShader[] = R"(
     })";
 
 TEST_P(ShaderWrites, DispatchesKnowTheirGroupsAndBuffers) {
-    for (const std::string framebuffer : {"complete", "without the layer that is attached", "none"}) {
+    for (const std::string framebuffer :
+         {"complete", "without the layer that is attached", "without the level that is its depth", "none"}) {
         if (framebuffer == "none") MakeCurrent(NewContext());
         if (framebuffer == "without the layer that is attached") {
             const GLuint layers = BindNewTexture(GL_TEXTURE_2D_ARRAY);
             glTexStorage3D(GL_TEXTURE_2D_ARRAY, 1, GL_RGBA8, 8, 8, 4);
             BindNewFramebuffer();
             glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, layers, 0, 5);
+        }
+        if (framebuffer == "without the level that is its depth") {
+            NewFramebuffer(NewTexture(8, 8));
+            const GLuint depth = NewTexture(8, 8, nullptr, GL_DEPTH_COMPONENT24);
+            glFramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_TEXTURE_2D, depth, 3);
         }
         glUseProgram(BuildProgram({{GL_COMPUTE_SHADER, kCountingShader}}));
         NewBuffer(GL_DISPATCH_INDIRECT_BUFFER, Words{0, 1, 2, 2});
