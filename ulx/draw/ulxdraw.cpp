@@ -100,7 +100,7 @@ UlxDrawDescriptor DescribeIndirectDraw(UlxContext* context, UlxPrimType primType
         u32 count, instanceCount, first;
     } arguments = {};
     UlxBufferObject* buffer = context->api.Buffer(UlxBufferTargetName::DrawIndirect);
-    if (UlxGfxMem* memory = buffer ? buffer->Memory(context) : nullptr) {
+    if (UlxGfxMem* memory = buffer ? buffer->MemoryForCpu(context) : nullptr) {
         const bool stalls = UlxIsInUse(memory->UsageStatus(context, UlxAccessType::Read));
         const bool reads = !stalls || (!indexed && NeedsVertexBase(context->api));
         const u8* bytes = reads ? buffer->Peek(context, offset, sizeof arguments) : nullptr;

@@ -125,7 +125,8 @@ void UlxDraw::DispatchIndirect(UlxContext* context, u64 offset) {
         UlxDrawValidation::TakeNewerLinks(context);
     u32 groups[3] = {};  // 0 as long as only the GPU knows them
     UlxBufferObject* buffer = context->api.Buffer(UlxBufferTargetName::DispatchIndirect);
-    UlxGfxMem* memory = buffer && buffer->Holds(offset, sizeof groups) ? buffer->Memory(context) : nullptr;
+    const bool isInside = buffer && buffer->Holds(offset, sizeof groups);
+    UlxGfxMem* memory = isInside ? buffer->MemoryForCpu(context) : nullptr;
     if (!memory) return;
     const bool areKnown =
         NeedsWorkGroupCounts(context->api) || !UlxIsInUse(memory->UsageStatus(context, UlxAccessType::Read));

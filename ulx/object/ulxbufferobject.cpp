@@ -152,6 +152,10 @@ UlxGfxMem* UlxBufferObject::Memory(UlxContext* context) {
     return resource->PrepareGpuAccess(context, 0) == UlxStatus::Ok ? resource->GfxMem(0) : nullptr;
 }
 
+UlxGfxMem* UlxBufferObject::MemoryForCpu(UlxContext* context) {
+    return context->shareGroup->IsShared() ? HoldMemory(context, true) : Memory(context);
+}
+
 [[gnu::noinline]] UlxGfxMem* UlxBufferObject::HoldMemory(UlxContext* context, bool forCpu) const {
     resource->AnnounceUser(context);
     if (resource->PrepareGpuAccess(context, 0) != UlxStatus::Ok) return nullptr;
@@ -177,7 +181,7 @@ u64 UlxBufferObject::GpuAddr(UlxContext* context) {
 const u8* UlxBufferObject::Peek(UlxContext* context, u64 offset, u32 length) {
     if (!Holds(offset, length)) return nullptr;
     const bool isShared = context->shareGroup->IsShared();
-    UlxGfxMem* memory = isShared ? HoldMemory(context, true) : Memory(context);
+    UlxGfxMem* memory = MemoryForCpu(context);
     if (!memory) return nullptr;
     const bool waits = UlxIsInUse(memory->UsageStatus(context, UlxAccessType::Read));
     if (waits) resource->state |= UlxResourceState::kReadByCpu;

@@ -49,6 +49,8 @@ public:
     // another store at any time, so the record that is open keeps the memory until it is submitted.
     UlxGfxMem* Memory(UlxContext* context);
     u64 GpuAddr(UlxContext* context);
+    // The same for the CPU alone, so that the buffer doesn't count as used by commands.
+    UlxGfxMem* MemoryForCpu(UlxContext* context);
     // For the commands that are being recorded, see UlxCmdMgr::GfxMemReferenced.
     void Reference(UlxContext* context, UlxAccessType access, const UlxMemRange& read = {}) const;
     // Lets the driver read indices and the like, once the GPU has written them; that may flush. Null when the

@@ -568,6 +568,18 @@ TEST_F(BufferUsesTest, IndicesForTheCpuDontEndThePass) {
     }
 }
 
+// Beside another context, too: nothing runs for no work groups, so that their number may change at once.
+TEST_F(BufferUsesTest, ADispatchOfNothingKeepsNoBuffer) {
+    NewContext(context);
+    glUseProgram(BuildProgram({{GL_COMPUTE_SHADER, "layout(local_size_x = 1) in; void main() {}"}}));
+    NewBuffer(GL_DISPATCH_INDIRECT_BUFFER, Bytes(64));
+    Clear(kRed);
+    pvntest::TakeTraffic();
+    glDispatchComputeIndirect(0);
+    EXPECT_TRUE(glMapBufferRange(GL_DISPATCH_INDIRECT_BUFFER, 0, 12, GL_MAP_WRITE_BIT));
+    EXPECT_EQ(pvntest::TakeTraffic().submissions, 0u);
+}
+
 // Few bytes change between draws. To copy the rest each time would take longer than the whole frame, and a
 // lot of memory.
 TEST_F(BufferUsesTest, ALargeBufferStaysForFewBytes) {
