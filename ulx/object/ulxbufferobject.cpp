@@ -65,7 +65,11 @@ void UlxBufferObject::Destroy(UlxContext* context) {
 
 UlxStatus UlxBufferObject::CreateDataStore(UlxContext* context, const UlxBufferStoreDesc& desc,
                                            const void* data) {
-    const auto upload = [&] { return Update(context, 0, desc.size, data); };
+    const auto upload = [&] {
+        const UlxStatus status = Update(context, 0, desc.size, data);
+        // Then another context is giving the buffer a smaller store, and this one hasn't failed.
+        return status == UlxStatus::InvalidValue ? UlxStatus::Ok : status;
+    };
     if (acquiredByCl) context->shareGroup->MoveLentBuffers(context);
     // OpenCL has the memory too, so that it can't be left to the commands that still use it.
     if (IsLentWithRoomFor(desc.size)) {
@@ -111,12 +115,19 @@ UlxStatus UlxBufferObject::ReplaceStore(UlxContext* context, const UlxBufferStor
     SetStore(context, desc);
     const UlxStatus status =
         resource->CreateSubResource({.context = context, .width = desc.size, .format = &kBytes}, fill);
-    if (status != UlxStatus::Ok) state = before;
+    {
+        const UlxMutexLock lock(context->shareGroup->MutexIfShared());
+        if (status != UlxStatus::Ok) state = before;
+        // Another context may have given the buffer a store meanwhile. The size is that of the memory.
+        const UlxSubResource* bytes = resource->SubResource(0);
+        store.size = bytes ? bytes->width : 0;
+    }
     UlxBindings::NotifyResourceChanged(context, resource);
     return status;
 }
 
 void UlxBufferObject::SetStore(UlxContext* context, const UlxBufferStoreDesc& desc, bool lent) {
+    const UlxMutexLock lock(context->shareGroup->MutexIfShared());
     store = desc;
     shared = onMemoryObject = false;
     acquiredByCl = lent;
