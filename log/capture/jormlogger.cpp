@@ -87,17 +87,32 @@ UlxLogTransaction* JormLogger::BeginTransaction(UlxLogCall call) {
         if (transaction) DestroyTransaction(transaction);
         return nullptr;
     }
-    if (!transaction) transaction = CreateTransaction();
+    const bool passes = Passes(call);
+    if (!transaction && !passes) transaction = CreateTransaction();
     if (!transaction) return nullptr;
 
     ++transaction->depth;
     if (transaction->writingSnapshot) return transaction;
     if (transaction->depth > 1) return nullptr;
     transaction->outermostCall = call;
-    return PrecheckTransaction(*transaction, call) ? transaction : nullptr;
+    return !passes && PrecheckTransaction(*transaction, call) ? transaction : nullptr;
+}
+
+void JormLogger::LetSignalsPass(bool pass) {
+    const UlxMutexLock lock(&passingSignal);
+    signalsPass = pass;
+}
+
+bool JormLogger::Passes(UlxLogCall call) {
+    if (call != UlxLogCall::EglSignalSync) return false;
+    passingSignal.Lock();
+    if (signalsPass) return true;  // EndTransaction unlocks it
+    passingSignal.Unlock();
+    return false;
 }
 
 void JormLogger::EndTransaction() {
+    if (signalsPass.load(std::memory_order_relaxed) && passingSignal.IsHeldByCaller()) passingSignal.Unlock();
     JormTraceWriteTransaction* transaction = OwnTransaction();
     if (!transaction || transaction->depth == 0) return;
     if (--transaction->depth != 0 || transaction->writingSnapshot) return;

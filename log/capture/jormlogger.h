@@ -91,6 +91,10 @@ protected:
     // wait for it. Both functions give up the mutex while they wait: the caller holds it once.
     void WaitForOtherThreads(const JormTraceWriteTransaction& own);
     void WaitForSnapshot();
+    // From the moment in which a snapshot is due until it comes to the signals, they neither wait for it nor
+    // are recorded: it has the mutex, and may itself be waiting for what they let go on.
+    void LetSignalsPass(bool pass);
+    bool Passes(UlxLogCall call);
     // For a logger that doesn't see all calls: whether no other thread can be in one that it doesn't see.
     virtual bool HoldUnwrappedCalls() { return true; }
     // Runs WriteCurrentState with the calling thread's wrappers turned into recorders.
@@ -120,6 +124,8 @@ private:
     UlxThreadPointer<JormTraceWriteTransaction> ownTransaction;
     const u32 processId;
     FILE* ownedStream = nullptr;
+    std::atomic<bool> signalsPass = false;       // changed under this mutex,
+    UlxMutex passingSignal{UlxMutexLevel::Egl};  // which a signal holds as long as it passes
     bool snapshotWaiting = false;
 
     // Set by the snapshot for each context and object that it writes

@@ -56,6 +56,7 @@ UlxStatus JormManualLogger::StartLogging(const char* path, FILE* stream, const U
     if (!path && !stream) return UlxStatus::BadData;
 
     Transaction* own = OwnTransaction();
+    LetSignalsPass(start.writeState);  // an earlier start may have failed
     if (start.writeState) {
         if (!own) own = CreateTransaction();
         if (!own) return UlxStatus::OutOfMemory;
@@ -102,7 +103,10 @@ UlxStatus JormManualLogger::InsertMetadata(u32 kind, u32 subKind, const void* da
 }
 
 bool JormManualLogger::PrecheckTransaction(Transaction& transaction, UlxLogCall call) {
+    // A snapshot that begins at this moment lets the signal have the mutex.
+    if (call == UlxLogCall::EglSignalSync) transaction.inCall = true;
     UlxMutexLock lock(&mutex);
+    if (Passes(call)) return false;
     transaction.heldBySnapshot = true;
     WaitForSnapshot();
     transaction.heldBySnapshot = false;

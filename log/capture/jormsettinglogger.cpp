@@ -87,6 +87,9 @@ void JormSettingLogger::EndLog(const JormTraceWriteTransaction& transaction) {
         // The next range may begin with the very next call.
         state = window.Update(false, false);
     }
-    if (state == State::Starting) writeStatePending = InitLogFile() == UlxStatus::Ok;
+    if (state == State::Starting) {
+        LetSignalsPass(true);
+        writeStatePending = InitLogFile() == UlxStatus::Ok;
+    }
     if (state == State::Finished) finished = true;
 }

@@ -92,6 +92,7 @@ void JormSnapshot::WriteCurrentState() {
             EglApiWrapper::MakeCurrent(gl.own.display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
     });
     WriteDeferDestroyImage();
+    WriteEglSignals();
     (void)file.EndBlock();
 }
 
@@ -250,6 +251,17 @@ void JormSnapshot::WriteEglSyncs(const JormContextSnapshot* gl) {
             WriteAttributes(stream, *info);
         });
         if (gl && info->type == EGL_SYNC_FENCE_KHR) gl->WriteObjectPtrLabel(entry.handle);
+    }
+}
+
+// At the end, for the snapshot may have waited for some of them. Those that come now wait for it instead.
+void JormSnapshot::WriteEglSignals() {
+    logger.LetSignalsPass(false);
+    for (auto [handle, info] : traceInfo.egl.syncs) {
+        if (!info || !info->written || info->type != EGL_SYNC_REUSABLE_KHR) continue;
+        SelectThread(info->threadId);
+        if (EglApi::ClientWaitSync(info->display, handle, 0, 0) == EGL_CONDITION_SATISFIED_KHR)
+            EglApiWrapper::SignalSync(info->display, handle, EGL_SIGNALED_KHR);
     }
 }
 

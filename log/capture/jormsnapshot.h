@@ -75,6 +75,7 @@ private:
     void WriteEglSyncs(const JormContextSnapshot* gl);
     void WriteEglImages(const JormContextSnapshot* gl);
     void WriteDeferDestroyImage() const;
+    void WriteEglSignals();
 
     JormLogger& logger;
     UlxLogTraceInfo& traceInfo;

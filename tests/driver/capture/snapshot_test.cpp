@@ -811,6 +811,36 @@ TEST_F(SnapshotTest, ContextsOfOtherThreadsAreWrittenAndSharedObjectsOnce) {
     EXPECT_EQ(file.Calls(GlTexSubImage2D).at(0).Skip(8).Tagged(1).As<Rgba>(), std::vector<Rgba>(4, kRed));
 }
 
+// The second frame begins while the GPU waits for the signal, which is the other thread's first call.
+TEST_F(SnapshotTest, ASignalComesBeforeWhatItReleases) {
+    for (const char* window : {"", "2"}) {
+        SetSetting("captureWindow", window);
+        std::thread thread;
+        const CaptureFile file = CaptureSecondFrame(
+            [&] {
+                const EGLSyncKHR sync = eglCreateSyncKHR(display, EGL_SYNC_REUSABLE_KHR, nullptr);
+                EXPECT_TRUE(eglWaitSyncKHR(display, sync, 0));
+                Clear(kRed);
+                thread = std::thread([&, sync] {
+                    while (pvntest::Waiting() == 0) std::this_thread::yield();
+                    EXPECT_TRUE(eglSignalSyncKHR(display, sync, EGL_SIGNALED_KHR));
+                });
+            },
+            [&] {
+                EXPECT_TRUE(PixelsAre(Whole(), kRed));
+                thread.join();
+            });
+        bool isSignalled = false;
+        for (const CaptureBlock& block : file.blocks) {
+            for (const CaptureRecord& record : block.records) {
+                isSignalled |= record.Is(EglSignalSync);
+                EXPECT_TRUE(isSignalled || !record.Is(GlReadPixels)) << window;
+            }
+        }
+        EXPECT_TRUE(isSignalled) << window;
+    }
+}
+
 TEST_F(SnapshotTest, AnEglImageStaysAsLongAsATextureShowsIt) {
     const CaptureFile file = CaptureSecondFrame([&] {
         const GLuint source = NewTexture(2, 2);
