@@ -289,11 +289,18 @@ GLuint JormContextSnapshot::WriteEglImageSource(EGLImageKHR image, const JormIma
     const GLuint name = GLuint(reinterpret_cast<std::uintptr_t>(info.buffer));
     const auto texture = group.textures->Acquire<UlxTextureObject>(context, name);
     const auto renderbuffer = group.renderbuffers->Acquire<UlxRenderbufferObject>(context, name);
+    // By now the name may be that of what shows an image. That has no storage yet when a replay makes images.
+    const auto showsImage = [&](auto& table) {
+        const auto* object = table.GetInfo(name);
+        return object && object->eglImage;
+    };
     const UlxResource* source = nullptr;
     if (info.target == EGL_GL_RENDERBUFFER_KHR) {
-        source = renderbuffer ? renderbuffer->resource : nullptr;
-    } else {
-        source = texture ? texture->resource : nullptr;
+        source = renderbuffer && !showsImage(own.shared->renderbuffers) ? renderbuffer->resource : nullptr;
+    } else if (texture && texture->resource && !showsImage(own.shared->textures) &&
+               // A level may have come since that no image can be made beside.
+               (texture->IsConsistent(nullptr) || texture->resource->HasSingleMipLevel())) {
+        source = texture->resource;
     }
 
     // The application may have destroyed the image itself.
@@ -497,8 +504,19 @@ bool JormContextSnapshot::WriteCopyTexture(GLuint name, UlxResource* resource) c
     if (!pixels) return false;
     Record::GlGenTextures(dispatch, 1, &name);
     Record::GlBindTexture(dispatch, GL_TEXTURE_2D, name);
-    Record::GlTexStorage2D(dispatch, GL_TEXTURE_2D, 1, GLenum(image.format.internalFormat), width, height);
-    Record::GlTexSubImage2D(dispatch, GL_TEXTURE_2D, 0, 0, 0, width, height, format, type, pixels.Data());
+    const GLenum internalFormat = GLenum(image.format.internalFormat);
+    if (UlxFormatUtils::IsGlUnsizedFormat(image.format.internalFormat)) {  // which glTexStorage2D refuses
+        Record::GlTexImage2D(dispatch, GL_TEXTURE_2D, 0, GLint(internalFormat), width, height, 0,
+                             internalFormat, type, pixels.Data());
+        return true;
+    }
+    Record::GlTexStorage2D(dispatch, GL_TEXTURE_2D, 1, internalFormat, width, height);
+    if (IsCompressed(image)) {
+        Record::GlCompressedTexSubImage2D(dispatch, GL_TEXTURE_2D, 0, 0, 0, width, height, internalFormat,
+                                          pixels.Count(), pixels.Data());
+    } else {
+        Record::GlTexSubImage2D(dispatch, GL_TEXTURE_2D, 0, 0, 0, width, height, format, type, pixels.Data());
+    }
     return true;
 }
 

@@ -13,7 +13,8 @@
 // Plays the GL calls of a capture file on the current context, which stands for the first one of the file;
 // the others are made like it. The test fails when a call raises an error, or answers otherwise than it did
 // for the application: so an application that ends with glReadPixels and some queries has said what the
-// replay must come to. Threads become one, and metadata and all other EGL calls are passed over.
+// replay must come to. Threads become one, EGL images are made as well, and metadata and all other EGL calls
+// are passed over.
 class Replay {
 public:
     // A snapshot sets the unit of an image like a sampler's. GL refuses that, and takes it from the shader.
@@ -23,6 +24,7 @@ public:
             for (const CaptureRecord& record : block.records) {
                 if (record.Is(UlxLogCall::EglCreateContext)) replay.CreateContext(record.Read());
                 if (record.Is(UlxLogCall::EglMakeCurrent)) replay.MakeCurrent(record.Read().Skip(3).U32());
+                if (record.Is(UlxLogCall::EglCreateImage)) replay.CreateImage(record.Read());
                 if (!record.isCall || !UlxLogIsGlCall(UlxLogCall(record.id))) continue;
                 const auto command = Commands().find(UlxLogCall(record.id));
                 ASSERT_TRUE(command != Commands().end())
@@ -75,6 +77,20 @@ private:
         const EGLSurface surface = eglGetCurrentSurface(EGL_DRAW);
         EXPECT_TRUE(eglMakeCurrent(eglGetCurrentDisplay(), surface, surface, contexts[context]));
         current = context;
+    }
+
+    // Of a 2D texture of the current context.
+    void CreateImage(CaptureCursor record) {
+        const GLuint texture = OwnName('t', record.Skip(3).U32());
+        record.Tagged();
+        EGLImageKHR& image = images[record.U32()];
+        image = eglCreateImageKHR(eglGetCurrentDisplay(), eglGetCurrentContext(), EGL_GL_TEXTURE_2D_KHR,
+                                  EGLClientBuffer(uintptr_t(texture)), nullptr);
+        EXPECT_TRUE(image);
+    }
+    void ShowImage() {
+        const GLenum target = in.U32();
+        glEGLImageTargetTexture2DOES(target, images[in.U32()]);
     }
 
     // `kinds` has a letter for each parameter that is a name, and for such a result; '.' for the others.
@@ -192,6 +208,7 @@ private:
     CaptureCursor in{""};
     std::map<std::tuple<uint32_t, char, GLuint>, GLuint> names;  // by context, kind and recorded name
     std::map<uint32_t, EGLContext> contexts;                     // by recorded id
+    std::map<uint32_t, EGLImageKHR> images;                      // by recorded id
     uint32_t current = 0;
 
     // Of the call being played
@@ -218,7 +235,8 @@ inline const std::map<UlxLogCall, Replay::Command>& Replay::Commands() {
         C(GetBufferParameteriv),
 
         C(GenTextures, ".t"), C(DeleteTextures, ".t"), C(BindTexture, ".t"), C(ActiveTexture), C(TexParameteri), C(TexParameterf), C(TexParameterfv),
-        C(TexImage2D), C(TexImage3D), C(TexSubImage2D), C(TexSubImage3D), C(CompressedTexImage2D),
+        C(TexImage2D), C(TexImage3D), C(TexSubImage2D), C(TexSubImage3D), C(CompressedTexImage2D), C(CompressedTexSubImage2D),
+        {UlxLogCall::GlEGLImageTargetTexture2DOES, {"EGLImageTargetTexture2DOES", [](Replay& r) { r.ShowImage(); }}},
         C(TexStorage2D), C(TexStorage3D), C(GenerateMipmap), C(PixelStorei),
         C(TexBufferEXT, "..b"), C(TexBufferRangeEXT, "..b"), C(GetTexParameterfv), C(BindImageTexture, ".t"),
         C(TextureFoveationParametersTOVN, "t"),

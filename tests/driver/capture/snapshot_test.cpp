@@ -892,6 +892,46 @@ TEST_F(SnapshotTest, AnEglImageOutlivesWhatItWasMadeOf) {
               (std::vector{kRed, kGreen, kBlue, kYellow}));
 }
 
+// The last source stays, with a level that it got later. No image could be made of it any more.
+TEST_F(SnapshotTest, AnEglImageShowsItsPixelsInAnyFormat) {
+    constexpr GLenum kFormats[] = {GL_RGBA, GL_SRGB_ALPHA_EXT, GL_COMPRESSED_RGB8_ETC2, GL_RGB};
+    std::vector<GLuint> textures;
+    ExpectReplayToAgree(
+        [&] {
+            for (const GLenum format : kFormats) {
+                const GLuint source = NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST);
+                const auto define = [&](GLint level) {
+                    glTexImage2D(GL_TEXTURE_2D, level, GLint(format), 4, 4, 0, format, GL_UNSIGNED_BYTE,
+                                 Noise().data());
+                };
+                if (format == GL_COMPRESSED_RGB8_ETC2) {
+                    glCompressedTexImage2D(GL_TEXTURE_2D, 0, format, 4, 4, 0, 8, Noise().data());
+                } else {
+                    define(0);
+                }
+                const EGLImageKHR image = eglCreateImageKHR(display, context, EGL_GL_TEXTURE_2D_KHR,
+                                                            EGLClientBuffer(uintptr_t(source)), nullptr);
+                if (format == GL_RGB) {
+                    define(1);
+                } else {
+                    glDeleteTextures(1, &source);
+                }
+                textures.push_back(NewEmptyTexture(GL_TEXTURE_2D));
+                glEGLImageTargetTexture2DOES(GL_TEXTURE_2D, image);
+            }
+            UseFragmentShader(
+                "in vec2 uv; uniform sampler2D picture; out vec4 color;"
+                "void main() { color = texture(picture, uv); }");
+        },
+        [&] {
+            for (const GLuint texture : textures) {
+                glBindTexture(GL_TEXTURE_2D, texture);
+                DrawQuad();
+                EXPECT_EQ(std::ranges::count(ReadPixels(Whole()), kBlack), 0) << texture;
+            }
+        });
+}
+
 // Nothing shows the first image yet, and the second is a renderbuffer's.
 TEST_F(SnapshotTest, ImagesAndFencesOutliveTheirContext) {
     const CaptureFile file = CaptureSecondFrame([&] {
