@@ -21,7 +21,6 @@ class UlxTransformFeedbackObject;
 class UlxVertexArrayObject;
 struct UlxApiState;
 struct UlxFramebufferAttachment;
-struct UlxXFbVaryings;
 
 // Of objects that only the snapshot needs, and that it deletes again. No application has this name, or one of
 // those below it, from where the snapshot counts down for objects that have lost their own.
@@ -192,7 +191,7 @@ private:
     void WriteProgramLocations(GLuint program, const JormLocationList& locations) const;
     void WriteLocationQuery(UlxLogCall call, GLuint program, const char* name, GLint location,
                             GLenum programInterface = GL_NONE) const;
-    bool WriteProgramVaryings(const JormProgramQueries& program, const UlxXFbVaryings& next) const;
+    bool WriteProgramVaryings(GLuint name, const UlxProgram& program) const;
     void WriteProgramUniformBlocks(const JormProgramQueries& program) const;
     void WriteProgramAttribs(const JormProgramQueries& program) const;
     void WriteProgramUniforms(const JormProgramQueries& program) const;

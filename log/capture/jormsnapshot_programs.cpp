@@ -8,6 +8,8 @@
 #include "log/capture/jormsnapshot.h"
 #include "log/capture/ulxlogparameterstream.h"
 #include "ulx/command/programchecks.h"
+#include "ulx/program/ulxdriverdata.h"
+#include "ulx/program/ulxprogramresult.h"
 #include "ulx/program/ulxsymboltypes.h"
 
 namespace {
@@ -82,7 +84,7 @@ void JormContextSnapshot::WriteProgramLink(const JormProgramQueries& queries, co
     };
     for (const JormLocationInfo* binding : info.attributeBindings)
         Record::GlBindAttribLocation(dispatch, queries.name, linkedLocation(*binding), binding->name.Data());
-    const bool keepsVaryings = WriteProgramVaryings(queries, program.xfbVaryings);
+    const bool keepsVaryings = WriteProgramVaryings(queries.name, program);
 
     const UlxLinkOrigin origin = program.Origin(context);
     if (IsLinkedFromShaders(origin)) {
@@ -224,24 +226,19 @@ void JormContextSnapshot::WriteProgramAttribs(const JormProgramQueries& program)
 }
 
 // Those of the link. False when the application has named others for the next one.
-bool JormContextSnapshot::WriteProgramVaryings(const JormProgramQueries& program,
-                                               const UlxXFbVaryings& next) const {
-    const GLint longest = program.GetProgramAttribute(GL_TRANSFORM_FEEDBACK_VARYING_MAX_LENGTH);
-    const GLenum bufferMode = program.GetProgramAttribute(GL_TRANSFORM_FEEDBACK_BUFFER_MODE);
-    const JormArray<char*> names(program.GetProgramAttribute(GL_TRANSFORM_FEEDBACK_VARYINGS));
-    const JormArray<char> texts(i64(names.Count()) * longest);
-    if (!texts) return next.count == 0;
-    for (GLint index = 0; index < names.Count(); ++index) {
-        names[index] = &texts[index * longest];
-        GLsizei size;
-        GLenum type;
-        context->GlGetTransformFeedbackVarying(program.name, index, longest, nullptr, &size, &type,
-                                               names[index]);
+bool JormContextSnapshot::WriteProgramVaryings(GLuint name, const UlxProgram& program) const {
+    UlxXFbVaryings linked;
+    if (program.Linked()) {
+        const TOSC_LINKPROGRAM_RESULT& link = program.Linked()->result->Linked();
+        (void)UlxReadDriverData({static_cast<const u8*>(link.driverData), link.driverDataSize}, &linked);
     }
-    Record::GlTransformFeedbackVaryings(dispatch, program.name, names.Count(), names.Data(), bufferMode);
+    if (linked.count != 0)
+        Record::GlTransformFeedbackVaryings(dispatch, name, linked.count, linked.names, linked.bufferMode);
+    const UlxXFbVaryings& next = program.xfbVaryings;
     const auto isSame = [](const char* a, const char* b) { return std::strcmp(a, b) == 0; };
-    return next.bufferMode == bufferMode &&
-           std::ranges::equal(names, std::span(next.names, next.count), isSame);
+    return next.bufferMode == linked.bufferMode &&
+           std::ranges::equal(std::span(linked.names, linked.count), std::span(next.names, next.count),
+                              isSame);
 }
 
 // --- Uniforms

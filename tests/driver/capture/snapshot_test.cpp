@@ -629,6 +629,8 @@ TEST_F(SnapshotTest, WhatIsNotBoundComesBackWithAllThatItHolds) {
             const char* varying = "moved";
             glTransformFeedbackVaryings(capturing, 1, &varying, GL_INTERLEAVED_ATTRIBS);
             glLinkProgram(capturing);
+            varying = "gl_Position";  // for the next link
+            glTransformFeedbackVaryings(capturing, 1, &varying, GL_INTERLEAVED_ATTRIBS);
 
             const GLuint framebuffer = BindNewFramebuffer();
             renderbuffer = Attach(GL_COLOR_ATTACHMENT0, GL_RGBA8, 16, 16);
