@@ -156,7 +156,8 @@ Texel Blend(const Codec& format, const BlendFunction& color, const BlendFunction
             const Texel& destination, Texel constant) {
     if (format.ChannelType() != Codec::Type::Float) {
         float least = format.ChannelType() == Codec::Type::Snorm ? -1 : 0;
-        for (float& value : source.f) value = std::clamp(value, least, 1.0f);
+        // A GPU takes what isn't a number for 0.
+        for (float& value : source.f) value = std::isnan(value) ? 0 : std::clamp(value, least, 1.0f);
         for (float& value : constant.f) value = std::clamp(value, least, 1.0f);
     }
     Texel result;
