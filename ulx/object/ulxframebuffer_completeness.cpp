@@ -82,7 +82,9 @@ GLenum UlxFramebufferObject::CheckCompleteness() {
 bool UlxFramebufferObject::ValidateMultisampleAttachments() const {
     const auto sampling = [this](u32 point) {
         const UlxSubResource* image = attachments[point].SubResource();
-        return std::pair(attachments[point].GlSamples(), image->fixedSampleLocations == 1);
+        // Who describes a window system's buffer says nothing of samples that it hasn't.
+        return std::pair(attachments[point].GlSamples(),
+                         image->SampleCount() == 1 || image->fixedSampleLocations == 1);
     };
     for (u32 point : UlxAttachmentPoints(attached)) {
         if (sampling(point) != sampling(std::countr_zero(attached))) return false;

@@ -125,6 +125,12 @@ UlxStatus UpdateSubResourceBlt(UlxContext* context, UlxResource* resource, u32 s
                          {.resource = resource, .subResource = slot, .box = box});
 }
 
+// Whether the application has the GPU wait for a sync that may stand for what others do to memory from
+// outside, such as a camera or a display. Timestamps tell nothing of them.
+bool MayAwaitOthers(UlxContext* context, const UlxGfxMem& memory) {
+    return memory.IsExternal() && context->serverWaits.HaveOpenSync();
+}
+
 // Submits the commands that use the memory; they are still to be waited for.
 UlxTimestampStatus Submit(UlxContext* context, UlxTimestampStatus use) {
     if (use != UlxTimestampStatus::Pending) return use;
@@ -220,7 +226,8 @@ UlxStatus UpdateImage(UlxContext* context, UlxResource* resource, u32 slot, cons
     // The CPU would have to decompress the image, or can't write the memory at all.
     const bool isForGpu =
         (use == UlxTimestampStatus::Retired && !whole && resource->HwIsCompressed(context, slot)) ||
-        (context->traits.protectedContent && resource->flags & UlxResourceFlag::kProtected);
+        (context->traits.protectedContent && resource->flags & UlxResourceFlag::kProtected) ||
+        MayAwaitOthers(context, *memory);
     if (!UlxIsInUse(use) && !isForGpu) return UpdateSubResourceDirect(context, resource, slot, box, source);
 
     if (mayRename && whole &&
@@ -332,6 +339,7 @@ bool WantsStaging(UlxContext* context, const ClippedRead& read, const UlxFormat&
     const UlxGfxMem* memory = read.source.resource->GfxMem(read.source.subResource);
     if (!memory || context->traits.protectedContent || !IsRenderable(context, format.pixelFormat))
         return false;
+    if (MayAwaitOthers(context, *memory)) return true;
     // The CPU would have the image decompressed in place, where its owner may be reading it too.
     if (!read.source.bottomUp && memory->IsExternal() &&
         read.source.resource->HwCompressionEnabled(read.source.subResource)) {
