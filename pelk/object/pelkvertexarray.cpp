@@ -50,7 +50,7 @@ UlxStatus PelkVertexArrayObject::SetArrayRegs(u32 fetch, const UlxAttributeDesc&
     const UlxVertexBufferBinding& binding = bindings[attribute.binding];
     const u64 base = binding.buffer ? binding.buffer->GpuAddr(context) : clientArrays.gpuAddress;
     const u32 size = binding.buffer ? binding.buffer->store.size : clientArrays.size;
-    if (base == 0) return UlxStatus::OutOfMemory;
+    if (base == 0 && size != 0) return UlxStatus::OutOfMemory;
     const u32 offset =
         u32(std::min<u64>(std::min<u64>(binding.offset, size) + attribute.relativeOffset, size));
     Source source = {attribute.format.pixelFormat, base + offset, size - offset, binding.stride,

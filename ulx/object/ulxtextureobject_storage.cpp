@@ -244,7 +244,7 @@ UlxStatus UlxTextureObject::GenerateMipmapArray(UlxContext* context, const UlxSa
     const bool keepsLevels = IsSourceOfImages() && Image(BaseLevel()) && IsMipChainConsistent();
     if (!keepsLevels) ULX_TRY(ReclaimResource(context, kNoLevel));
     const u32 first = BaseLevel(), last = MaxRequiredLevel();
-    if (last <= first) return UlxStatus::Ok;
+    if (last <= first || Image(first)->WholeBox().IsEmpty()) return UlxStatus::Ok;
     NotifyStorageChanged(context);
     const UlxSubResourceRange levels = resource->Levels(first, last);
     const UlxSubResourceRange generated = resource->Levels(first + 1, last);
