@@ -122,6 +122,9 @@ UlxStatus UlxClearRecorder::RecordInline() {
     const UlxStatus status = ClearInternal();
     if (!bucket) return status;
 
+    // In scaled bins the first one, if it begins at the origin, only reaches further, where nothing is yet.
+    const bool isFirst = bucket->HoldsOnlyClears() && bucket->inlineClearCount == 0;
+    stretches.partial = fill.partial && !(isFirst && fill.rect.left == 0 && fill.rect.top == 0);
     bucket->AddInlineClear(stretches);
     if (bucket->HoldsOnlyClears()) SaveClearOnStore();
     const UlxFlushHold hold(context->cmdMgr);

@@ -26,6 +26,25 @@ u32 SurfacesWhere(const UlxRenderBucket& bucket, const Function& function) {
 
 // --- Stores
 
+// Whether commands behind the bucket, in its flush, need what it leaves in the memory. Passes over other
+// layers of the image count, too. A window's depth may have no memory yet.
+bool IsUsedLater(UlxContext* context, const UlxRenderBucket& bucket, const UlxGfxMem* memory) {
+    const UlxBuckets& buckets = *context->buckets;
+    u32 id = 0;
+    while (buckets.Bucket(id) != &bucket) ++id;
+    const u32 reader =
+        memory ? memory->GetLastReferencingBucketId(context, UlxAccessType::Read) : kUlxInvalidBucketId;
+    if (reader != kUlxInvalidBucketId && reader > id) return true;
+    while (const UlxRenderBucket* next = buckets.Bucket(++id)) {
+        const auto loads = [&](const UlxPassSurface& surface, u32 i) {
+            return next->renderingLayout->surfaces[i].memory == memory && surface.IsActive() &&
+                   (surface.points & ~surface.replaced) != 0;
+        };
+        if (SurfacesWhere(*next, loads)) return true;
+    }
+    return false;
+}
+
 // The depth and stencil of a window end with its frame, unless a later bucket copies them.
 bool DepthStencilEndsWithFrame(const UlxContext* context, const UlxRenderBucket& bucket) {
     const UlxFramebufferObject* framebuffer = bucket.framebuffer;
@@ -43,17 +62,21 @@ bool DepthStencilEndsWithFrame(const UlxContext* context, const UlxRenderBucket&
     return true;
 }
 
-u32 NeedsBinningStore(const UlxContext* context, const UlxRenderBucket& bucket) {
+u32 NeedsBinningStore(UlxContext* context, const UlxRenderBucket& bucket) {
     const UlxSettings& settings = *context->settings;
     const UlxRenderingLayout& layout = *bucket.renderingLayout;
     if (settings.neverStoreBins) return 0;
     if (settings.alwaysStoreBins) return layout.AllSurfaces();
     u32 store =
         SurfacesWhere(bucket, [](const UlxPassSurface& surface, u32) { return surface.NeedsStore(); });
-    if (context->tiledRegion->IsActive())
-        store = UlxLayout::PruneSurfaceMask(store, layout, context->tiledRegion->preservedAtEnd);
+    if (context->tiledRegion->IsActive()) {
+        // What the application doesn't need behind the region may still be used within it.
+        store &= UlxLayout::PruneSurfaceMask(store, layout, context->tiledRegion->preservedAtEnd) |
+                 SurfacesWhere(bucket, [&](const UlxPassSurface&, u32 index) {
+                     return IsUsedLater(context, bucket, layout.surfaces[index].memory);
+                 });
+    }
 
-    if (bucket.foveation.scaledBins) return layout.GetColorAndDsMasks(store).color;
     if (!settings.storeDepthStencilOnlyWhenWritten) return store;
     UlxFramebufferAttachmentsMask kept = Attachments::kColor;
     if (!DepthStencilEndsWithFrame(context, bucket)) {
@@ -61,6 +84,23 @@ u32 NeedsBinningStore(const UlxContext* context, const UlxRenderBucket& bucket) 
         if (bucket.heuristics.flags.Has(UlxPunt::kStencilWritten)) kept |= Attachments::kStencil;
     }
     return store & layout.ConvertSurfacesMask(kept);
+}
+
+// Scaled bins store no depth and no stencil, which so end with the pass unless later ones of the flush use
+// them. And clears in GMEM know no scale.
+void SettleFoveation(UlxContext* context, UlxRenderBucket* bucket, u32* store) {
+    if (!bucket->foveation.scaledBins) return;
+    const UlxRenderingLayout& layout = *bucket->renderingLayout;
+    const u32 depthStencil = *store & layout.DepthStencilSurfaces();
+    const auto isUsedLater = [&](const UlxPassSurface&, u32 index) {
+        return (depthStencil >> index & 1) && IsUsedLater(context, *bucket, layout.surfaces[index].memory);
+    };
+    const std::span clears(bucket->inlineClears, bucket->inlineClearCount);
+    if (SurfacesWhere(*bucket, isUsedLater) || std::ranges::any_of(clears, &UlxInlineClear::partial)) {
+        bucket->foveation.scaledBins = false;
+    } else {
+        *store &= ~depthStencil;
+    }
 }
 
 // --- Loads
@@ -169,6 +209,7 @@ UlxStatus UlxPassTransfers::Decide(UlxContext* context, UlxRenderBucket* bucket)
     const UlxRenderingLayout& layout = *bucket->renderingLayout;
     store = NeedsBinningStore(context, *bucket);
     if (context->settings->skipDepthStencilStore) store &= ~layout.DepthStencilSurfaces();
+    SettleFoveation(context, bucket, &store);
     load = NeedsBinningLoad(context, bucket, store);
     ULX_TRY(SettleDeferredSurfaces(context, bucket, this));
 

@@ -51,6 +51,7 @@ struct UlxInlineClear {
     u32 colorEnd;
     u32 depthEnd;
     u32 stencilEnd;
+    bool partial = false;  // it doesn't cover the framebuffer
     // By this clear and those in front of it; the bucket adds that.
     UlxFramebufferAttachmentsMask cleared = 0;
 };
