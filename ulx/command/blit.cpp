@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
+#include <utility>
 
 #include "ulx/context/ulxbindings.h"
 #include "ulx/context/ulxcontext.h"
@@ -25,17 +27,17 @@ struct Axis {
     double DestinationSize() const { return double(dst1) - dst0; }
     bool IsScaled() const { return std::abs(SourceSize()) != std::abs(DestinationSize()); }
 
-    // Finds the destination pixels, from `first` to `end`, that lie in [low, high) and come from a source of
-    // `sourceLimit` pixels. False when there are none.
-    bool Clip(i32 sourceLimit, i32 low, i32 high) {
+    // Leaves of the destination pixels, from `first` to `end`, those that come from a source of `sourceLimit`
+    // pixels. False when there are none.
+    bool Clip(i32 sourceLimit) {
         const i32 inside0 = std::clamp(src0, 0, sourceLimit);
         const i32 inside1 = std::clamp(src1, 0, sourceLimit);
         if (inside0 == inside1) return false;
         const double scale = DestinationSize() / SourceSize();
         const double edge0 = dst0 + std::round(scale * (double(inside0) - src0));
         const double edge1 = dst1 + std::round(scale * (double(inside1) - src1));
-        first = std::max(UlxTruncate<i32>(std::min(edge0, edge1)), low);
-        end = std::min(UlxTruncate<i32>(std::max(edge0, edge1)), high);
+        first = std::max(UlxTruncate<i32>(std::min(edge0, edge1)), first);
+        end = std::min(UlxTruncate<i32>(std::max(edge0, edge1)), end);
         if (first >= end) return false;
         const auto isFar = [](i32 edge) { return edge < -kFarthestEdge || edge > kFarthestEdge; };
         if (std::ranges::any_of(std::array{src0, src1, dst0, dst1}, isFar))
@@ -43,16 +45,25 @@ struct Axis {
         return true;
     }
 
-    // The source edges move to the nearest pixels.
+    // What is left has whole pixels of the smaller picture, so that only edges in the larger one are rounded.
     void DropClippedPart(double scale, i32 sourceLimit) {
         const auto sourceOf = [&](i32 edge) { return src0 + (double(edge) - dst0) / scale; };
-        const double from = sourceOf(first), to = sourceOf(end);
-        const i32 lowest = std::clamp(UlxRound<i32>(std::min(from, to)), 0, sourceLimit - 1);
-        const i32 highest = std::clamp(UlxRound<i32>(std::max(from, to)), lowest + 1, sourceLimit);
-        src0 = scale > 0 ? lowest : highest;
-        src1 = scale > 0 ? highest : lowest;
-        dst0 = first;
-        dst1 = end;
+        auto [low, high] = std::minmax({sourceOf(first), sourceOf(end)});
+        const bool enlarges = std::abs(scale) > 1;
+        if (enlarges) low = std::floor(low), high = std::ceil(high);
+        const i32 lowest = std::clamp(UlxRound<i32>(low), 0, sourceLimit - 1);
+        const i32 highest = std::clamp(UlxRound<i32>(high), lowest + 1, sourceLimit);
+
+        std::pair<i32, i32> shown = {first, end};
+        if (enlarges) {
+            const auto destinationOf = [&](i32 edge) {
+                return std::clamp(UlxRound<i32>(dst0 + (double(edge) - src0) * scale), -kFarthestEdge,
+                                  kFarthestEdge);
+            };
+            shown = std::minmax({destinationOf(lowest), destinationOf(highest)});
+        }
+        std::tie(src0, src1) = src0 < src1 ? std::pair(lowest, highest) : std::pair(highest, lowest);
+        std::tie(dst0, dst1) = dst0 < dst1 ? shown : std::pair(shown.second, shown.first);
     }
 
     i32 src0, src1, dst0, dst1;
@@ -104,9 +115,31 @@ private:
                                {api.scissor.left, api.scissor.bottom, api.scissor.right, api.scissor.top},
                                &bounds))
             return false;
+        x.first = bounds.left, x.end = bounds.right;
+        y.first = bounds.top, y.end = bounds.bottom;
         const UlxRect source = read.Area();
-        return x.Clip(source.right, bounds.left, bounds.right) &&
-               y.Clip(source.bottom, bounds.top, bounds.bottom);
+        const UlxRotationAngle angle = RotationOf(api.blit.rotation);
+        PairAxes(angle, true);
+        const bool shows = x.Clip(source.right) && y.Clip(source.bottom);
+        PairAxes(angle, false);
+        return shows;
+    }
+
+    // A turned source lies along the other axis of the destination, or runs against it.
+    void PairAxes(UlxRotationAngle angle, bool pair) {
+        using enum UlxRotationAngle;
+        const auto reverse = [=, this] {
+            if (angle == HalfTurn || angle == ThreeQuarterTurn) std::swap(x.dst0, x.dst1);
+            if (angle == HalfTurn || angle == QuarterTurn) std::swap(y.dst0, y.dst1);
+        };
+        if (!pair) reverse();
+        if (UlxIsSideways(angle)) {
+            std::swap(x.dst0, y.dst0);
+            std::swap(x.dst1, y.dst1);
+            std::swap(x.first, y.first);
+            std::swap(x.end, y.end);
+        }
+        if (pair) reverse();
     }
 
     // A window's depth buffer gets its memory at the flush that first stores it. Until then no reference
