@@ -116,7 +116,11 @@ u32 PelkBlendState::SampleMask() const {
 void PelkBlendState::ValidateBlendFuncAndEquationState() {
     using namespace PelkTargetBlend;
     for (u32 target : UlxAttachmentPoints(api.blendEnables & Framebuffer().DrawnColors())) {
-        const UlxBlendState& blend = api.blend[target];
+        UlxBlendState blend = api.blend[target];
+        const UlxSubResource* image = Framebuffer().attachments[target].SubResource();
+        if (image && !UlxPixelInfo(image->format.pixelFormat).Has(UlxPixelChannel::Alpha)) {
+            blend.TakeDestinationAlphaForOne();
+        }
         targetBlend[target] = kSrcColor(UlxToPelkBlendFactor(blend.rgbSource)) |
                               kColorOp(UlxToPelkBlendEquation(blend.rgbEquation)) |
                               kDstColor(UlxToPelkBlendFactor(blend.rgbDestination)) |

@@ -104,7 +104,7 @@ bool PelkDepthStencilState::MayReduceCoverage(const PelkFsHwMetadata& shader) co
 
 // Whether an early test would write, or count, samples that the shader is yet to decide on.
 bool PelkDepthStencilState::ShaderDecidesCoverage(const PelkFsHwMetadata& shader) const {
-    if (!writesStencil && !WritesDepth()) return shader.MayDiscard() && CountsSamples();
+    if (!writesStencil && !WritesDepth()) return MayReduceCoverage(shader) && CountsSamples();
     const UlxProgramResult& result = *FragmentResult();
     return MayReduceCoverage(shader) ||
            (WritesDepth() && result.AttachmentUsesFramebufferFetch(UlxProgramResult::kFetchDepth)) ||

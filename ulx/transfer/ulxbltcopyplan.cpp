@@ -66,7 +66,8 @@ BltBlendOp BlendOpOf(GLenum equation) {
     }
 }
 
-BltBlendState BlendStateOf(const UlxBltBlend& blend) {
+BltBlendState BlendStateOf(UlxBltBlend blend, const UlxPixelFormatInfo& destination) {
+    if (!destination.Has(UlxPixelChannel::Alpha)) blend.TakeDestinationAlphaForOne();
     BltBlendState state = {BlendFactorOf(blend.rgbSource),      BlendOpOf(blend.rgbEquation),
                            BlendFactorOf(blend.rgbDestination), BlendFactorOf(blend.alphaSource),
                            BlendOpOf(blend.alphaEquation),      BlendFactorOf(blend.alphaDestination)};
@@ -168,7 +169,7 @@ void UlxBltCopyPlan::Describe(u32 pass, u32 index, Step* step) const {
 
     BltCopy& copy = step->copy = {
         .options = OptionsFor(step->src, step->dst),
-        .blendState = BlendStateOf(request.blend),
+        .blendState = BlendStateOf(request.blend, UlxPixelInfo(step->dst.format)),
         .srcSurface = &step->src,
         .dstSurface = &step->dst,
         .srcRects = {&step->srcRect, 1},
