@@ -1,5 +1,7 @@
 #include "log/capture/jormlogger.h"
 
+#include <stdio_ext.h>
+
 #include <algorithm>
 #include <utility>
 
@@ -50,8 +52,10 @@ JormLogger::~JormLogger() {
 // Other threads may still be making calls, so nothing is freed.
 void JormLogger::Unload() {
     finished = true;
-    // A forked child would spoil its parent's file, and a thread that holds the mutex is inside a record.
-    if (processId == UlxOsUtils::GetProcessID() && !mutex.IsHeldByCaller()) {
+    if (processId != UlxOsUtils::GetProcessID()) {
+        // A forked child would spoil its parent's file, also by what the parent has yet to write.
+        if (ownedStream) __fpurge(ownedStream);
+    } else if (!mutex.IsHeldByCaller()) {  // else the thread is inside a record
         UlxMutexLock lock(&mutex);
         // The profiler may have closed a stream of its own by now.
         if (ownedStream) (void)EndLogFile();  // which reports its failure

@@ -128,8 +128,9 @@ void UlxMemStore::Describe(const char* text) {
 
 UlxStatus UlxMemStore::NoteUse(const UlxTimestamp& timestamp, UlxAccessType access) {
     if (NoteUseInPlace(timestamp, access)) return UlxStatus::Ok;
-    // Finds out who is done.
-    Status(timestamp.context, UlxAccessType::ReadWrite);
+    // Finds out who is done, also behind those that aren't.
+    UlxTimestamp use;
+    for (u32 i = 0; GetUse(i, UlxAccessType::ReadWrite, &use); ++i) StatusOfUse(timestamp.context, i, use);
     while (!NoteUseInPlace(timestamp, access)) {
         if (AddPlaces() != UlxStatus::Ok) return UlxStatus::OutOfMemory;
     }
