@@ -79,6 +79,11 @@ void CalculatePerBinFoveationFactors(const UlxContext* context, UlxBinVisit* vis
     const u32 forced = std::min(settings.foveationForcedScale, kLargestScale);
     visit->bin.scaleX = forced ? forced : std::min(kScaleX[level], std::max(settings.foveationMaxScaleX, 1u));
     visit->bin.scaleY = forced ? forced : std::min(kScaleY[level], std::max(settings.foveationMaxScaleY, 1u));
+
+    // The bin shrinks towards its origin, so that has to be in the tiled region.
+    const UlxRect pixels = UlxBins::GetGmemScissorForBin(context, *visit->bucket, &visit->bin);
+    if (!pixels.IsEmpty() && (pixels.left != visit->bin.rect.left || pixels.top != visit->bin.rect.top))
+        visit->bin.scaleX = visit->bin.scaleY = 1;
 }
 
 void DebugBinVisualization(UlxContext* context, const UlxBinVisit& visit, u32 count) {

@@ -98,6 +98,15 @@ TEST_P(FoveationTest, ShadersAndTheDepthTestFindWhatWasDrawnBefore) {
     EXPECT_TRUE(Shows(kRect, kGreen));
 }
 
+// Bins shrink towards their origin, which may lie outside.
+TEST_P(FoveationTest, ATiledRegionIsFilledToItsEdges) {
+    constexpr GlRect kTile = {80, 16, 112, 176};
+    glStartTilingTOVN(kTile.x, kTile.y, kTile.width, kTile.height, 0);
+    DrawRect(kTile, kRed);
+    glEndTilingTOVN(GL_COLOR_BUFFER_BIT0_TOVN);
+    EXPECT_TRUE(Shows(kTile, kRed));
+}
+
 INSTANTIATE_FOR_WAYS(
     FoveationTest,
     AlsoLate({{"Groups", {{"binMaxWidth", 64}, {"binMaxHeight", 64}}},
