@@ -42,6 +42,10 @@ UlxFramebufferAttachmentsMask ColorPointsOf(const UlxClearParts& parts, u32 leas
     return points;
 }
 
+UlxFramebufferAttachmentsMask PointsOf(const UlxClearParts& parts) {
+    return ColorPointsOf(parts) | PointsOf(parts.depth) | PointsOf(parts.stencil);
+}
+
 UlxPuntFlags PuntFlagsOf(const UlxFramebufferObject& framebuffer, UlxFramebufferAttachmentsMask cleared) {
     using namespace UlxPunt;
     return kInlineClear | kColorWritten.If(cleared & Attachments::kColor) |
@@ -97,9 +101,7 @@ UlxStatus UlxClearRecorder::RecordDirect() {
         context->cmdMgr->Flush(UlxFlushReason::BltDependency);
     const UlxStatus status = ClearInternal();
     // The images hold the clear now, so that bins have to load them.
-    const UlxFramebufferAttachmentsMask points =
-        ColorPointsOf(parts) | PointsOf(parts.depth) | PointsOf(parts.stencil);
-    NoteCleared(points, false, false);
+    NoteCleared(PointsOf(parts), false, false);
     if (parts.depth) NotifyClear(parts.depth);
     return status;
 }
@@ -122,8 +124,11 @@ UlxStatus UlxClearRecorder::RecordInline() {
     const UlxStatus status = ClearInternal();
     if (!bucket) return status;
 
-    // In scaled bins the first one, if it begins at the origin, only reaches further, where nothing is yet.
-    const bool isFirst = bucket->HoldsOnlyClears() && bucket->inlineClearCount == 0;
+    // In scaled bins the first clear of an image, if it begins at the origin, only reaches further, where
+    // nothing is yet.
+    const u32 count = bucket->inlineClearCount;
+    const bool isFirst = bucket->HoldsOnlyClears() &&
+                         (count == 0 || !(bucket->inlineClears[count - 1].cleared & PointsOf(parts)));
     stretches.partial = fill.partial && !(isFirst && fill.rect.left == 0 && fill.rect.top == 0);
     bucket->AddInlineClear(stretches);
     if (bucket->HoldsOnlyClears()) SaveClearOnStore();

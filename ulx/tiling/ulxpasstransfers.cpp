@@ -37,8 +37,7 @@ bool IsUsedLater(UlxContext* context, const UlxRenderBucket& bucket, const UlxGf
     if (reader != kUlxInvalidBucketId && reader > id) return true;
     while (const UlxRenderBucket* next = buckets.Bucket(++id)) {
         const auto loads = [&](const UlxPassSurface& surface, u32 i) {
-            return next->renderingLayout->surfaces[i].memory == memory && surface.IsActive() &&
-                   (surface.points & ~surface.replaced) != 0;
+            return next->renderingLayout->surfaces[i].memory == memory && surface.NeedsLoad(false);
         };
         if (SurfacesWhere(*next, loads)) return true;
     }
@@ -86,7 +85,7 @@ u32 NeedsBinningStore(UlxContext* context, const UlxRenderBucket& bucket) {
     return store & layout.ConvertSurfacesMask(kept);
 }
 
-// Scaled bins store no depth and no stencil, which so end with the pass unless later ones of the flush use
+// Scaled bins store no depth and no stencil, so these end with the pass unless later ones of the flush use
 // them. And clears in GMEM know no scale.
 void SettleFoveation(UlxContext* context, UlxRenderBucket* bucket, u32* store) {
     if (!bucket->foveation.scaledBins) return;

@@ -98,6 +98,41 @@ TEST_P(FoveationTest, ShadersAndTheDepthTestFindWhatWasDrawnBefore) {
     EXPECT_TRUE(Shows(kRect, kGreen));
 }
 
+// Clears know no scale, and scaled bins store no depth.
+TEST_P(FoveationTest, ClearsKeepTheirRectangleAndLaterPassesTheDepth) {
+    constexpr GlRect kRight = {80, 0, 112, 192};
+    glEnable(GL_SCISSOR_TEST);
+    glScissor(kRight.x, kRight.y, kRight.width, 96);
+    Clear(kRed);
+    glDisable(GL_SCISSOR_TEST);
+    DrawRect({kRight.x, 96, kRight.width, 96}, kRed);
+    EXPECT_TRUE(Shows(kRight, kRed));
+
+    const GLuint framebuffer = GLuint(Integer(GL_FRAMEBUFFER_BINDING));
+    const GLuint copy = NewFramebuffer(NewTexture(1, 1));
+    glEnable(GL_DEPTH_TEST);
+    glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
+    Clear(kBlue);
+    glClear(GL_DEPTH_BUFFER_BIT);
+    DrawRect(kRight, kRed);
+    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, copy);
+    glBlitFramebuffer(0, 0, 1, 1, 0, 0, 1, 1, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
+    glDepthFunc(GL_GREATER);
+    DrawRect(Whole(), kGreen, 0.5f);
+    EXPECT_TRUE(Shows(kRight, kGreen));
+
+    // Where only a part of the picture is in use, from the origin on, the pass stays cheap.
+    constexpr GLenum kAll[] = {GL_COLOR_ATTACHMENT0, GL_DEPTH_ATTACHMENT};
+    glInvalidateFramebuffer(GL_FRAMEBUFFER, 2, kAll);
+    glEnable(GL_SCISSOR_TEST);
+    glScissor(0, 0, 160, 160);
+    Clear(kBlue);
+    glClear(GL_DEPTH_BUFFER_BIT);
+    DrawQuad();
+    EXPECT_TRUE(PixelsAre({0, 0, 160, 160}, kBlue));
+}
+
 // Bins shrink towards their origin, which may lie outside.
 TEST_P(FoveationTest, ATiledRegionIsFilledToItsEdges) {
     constexpr GlRect kTile = {80, 16, 112, 176};
