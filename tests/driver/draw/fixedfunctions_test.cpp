@@ -304,6 +304,36 @@ TEST_P(FixedFunctions, MasksAndCoverageChooseSamples) {
     }
 }
 
+TEST_P(FixedFunctions, AlphaIsOneWhereThereIsNoneAndDecidesOnCoverage) {
+    Clear(kBlue);
+    NewFramebuffer(NewTexture(64, 64, nullptr, GL_RGB16F));
+    Clear(kTransparent);
+    glEnable(GL_BLEND);
+    glBlendFunc(GL_DST_ALPHA, GL_ONE_MINUS_DST_ALPHA);
+    DrawRect(Whole(), {255, 0, 0, 0});
+    glBindFramebuffer(GL_READ_FRAMEBUFFER, 0);
+    glEnable(GL_BLIT_BLEND_TOVN);
+    glBlitBlendFuncSeparate(GL_ONE_MINUS_DST_ALPHA, GL_DST_ALPHA, GL_ONE, GL_ZERO);
+    glBlitFramebuffer(0, 0, 64, 64, 0, 0, 64, 64, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    glBindFramebuffer(GL_READ_FRAMEBUFFER, GLuint(Integer(GL_DRAW_FRAMEBUFFER_BINDING)));
+    std::array<GLfloat, 4> pixel = {};
+    glReadPixels(40, 40, 1, 1, GL_RGBA, GL_FLOAT, pixel.data());
+    EXPECT_EQ(pixel, (std::array{1.0f, 0.0f, 0.0f, 1.0f}));
+
+    // What it takes away isn't counted, also if no depth or stencil is written.
+    setup.samples = 4;
+    Restart();
+    GL_EXTENSION_CALL(glAlphaFuncTOVN)(GL_GREATER, 0.5f);
+    for (const GLenum capability : {GL_ALPHA_TEST_TOVN, GL_SAMPLE_ALPHA_TO_COVERAGE}) {
+        glEnable(capability);
+        for (const uint8_t alpha : {0, 255}) {
+            const auto draw = [&] { DrawRect(Whole(), {255, 0, 0, alpha}); };
+            EXPECT_EQ(QueryAround(GL_ANY_SAMPLES_PASSED, draw), alpha != 0) << capability;
+        }
+        glDisable(capability);
+    }
+}
+
 TEST_P(FixedFunctions, ShadersReadWhatIsInTheFramebuffer) {
     // Where the descriptor is loaded from decides where it is patched.
     for (auto [window, inlined] : {std::pair{true, true}, {false, true}, {false, false}}) {
