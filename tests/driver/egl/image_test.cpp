@@ -423,6 +423,41 @@ TEST_F(ImageTest, ANativeBufferIsSampledAndRenderedToBeyondTheLifeOfItsImage) {
     Clear(kGreen);
 }
 
+// The first context is a camera, and then a display. The GPU comes to its work when somebody waits for that.
+TEST_F(ImageTest, ANativeBufferIsRenderedToWithDepthAndTheCpuWaitsForItsFences) {
+    const EGLClientBuffer buffer = windowtest::CreateBuffer({64, 64, ZEB_PIXELFORMAT_R8G8B8A8_UNORM});
+    const auto render = [&](Rgba color) {
+        NewFramebuffer(TextureOf(Create(EGL_NATIVE_BUFFER_ANDROID, uintptr_t(buffer))));
+        Attach(GL_DEPTH_ATTACHMENT, GL_DEPTH_COMPONENT24, 64, 64);
+        Clear(color);
+    };
+    const auto passTo = [&](EGLContext next) {
+        const EGLSyncKHR fence = eglCreateSyncKHR(display, EGL_SYNC_NATIVE_FENCE_ANDROID, nullptr);
+        MakeCurrent(next, surface);
+        EXPECT_TRUE(eglWaitSyncKHR(display, fence, 0));
+    };
+    const EGLContext other = NewContext();
+    MakeCurrent(other, surface);
+    render(kBlue);
+    glFinish();
+    MakeCurrent(context, surface);
+    pvntest::SetPace(pvntest::Pace::WhenWaitedFor);
+    render(kRed);
+    passTo(other);
+    EXPECT_TRUE(PixelsAre(Whole(), kRed));
+
+    MakeCurrent(context, surface);
+    glFinish();
+    DrawSample();
+    passTo(other);
+    const std::vector<Rgba> green(64 * 64, kGreen);
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 64, 64, GL_RGBA, GL_UNSIGNED_BYTE, green.data());
+    EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+    MakeCurrent(context, surface);
+    EXPECT_TRUE(PixelsAre(Whole(), kRed));
+    windowtest::DestroyBuffer(buffer);
+}
+
 TEST_F(ImageTest, OtherDriversHoldAndLockImages) {
     const EGLImageKHR image = CreateNew(64, kRgba8888);
     EGLCLIENTCALLBACKIF_FUNCS client = {};
