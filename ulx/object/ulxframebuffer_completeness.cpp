@@ -84,7 +84,7 @@ bool UlxFramebufferObject::ValidateMultisampleAttachments() const {
         const UlxSubResource* image = attachments[point].SubResource();
         // Who describes a window system's buffer says nothing of samples that it hasn't.
         return std::pair(attachments[point].GlSamples(),
-                         image->SampleCount() == 1 || image->fixedSampleLocations == 1);
+                         image->samples == 0 || image->fixedSampleLocations == 1);
     };
     for (u32 point : UlxAttachmentPoints(attached)) {
         if (sampling(point) != sampling(std::countr_zero(attached))) return false;

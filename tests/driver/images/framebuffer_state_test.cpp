@@ -56,6 +56,12 @@ TEST_F(FramebufferState, Completeness) {
          [&] { attach(GL_DEPTH_ATTACHMENT, GL_RGBA8), attach(GL_STENCIL_ATTACHMENT, GL_STENCIL_INDEX8); }},
         {GL_FRAMEBUFFER_INCOMPLETE_MULTISAMPLE,
          [&] { attach(kColor0, GL_RGBA8, 4), attach(kColor1, GL_RGBA8, 2); }},
+        {GL_FRAMEBUFFER_INCOMPLETE_MULTISAMPLE,
+         [&] {
+             const GLuint texture = BindNewTexture(GL_TEXTURE_2D_MULTISAMPLE);
+             glTexStorage2DMultisample(GL_TEXTURE_2D_MULTISAMPLE, 1, GL_RGBA8, 8, 8, GL_FALSE);
+             glFramebufferTexture(kFb, kColor0, texture, 0), attach(kColor1, GL_RGBA8, 1);
+         }},
         {kComplete,
          [&] { attach(kColor0, GL_RGBA8, 4), attach(GL_DEPTH_ATTACHMENT, GL_DEPTH_COMPONENT24, 3); }},
         {GL_FRAMEBUFFER_INCOMPLETE_LAYER_TARGETS,
