@@ -113,12 +113,14 @@ bool PelkFramebufferFetch::DescribeAttachment(u32 point, PelkRegTpTexMemObjDesc*
 
     const UlxMutexLock lock(context.shareGroup->mutex);  // another context may be moving the image
     const UlxSubResource& image = *resource->SubResource(slot);
-    const u32 layer = multisampled ? 0 : image.layer + attachment.layer;
+    // The record of an EGL image still tells the level and face of its source.
+    const u32 level = multisampled ? 0 : attachment.level;
+    const u32 layer = multisampled ? 0 : u32(attachment.face) + attachment.layer;
     PelkTextureObject::DescribeImages(
         &context,
         {.resource = resource,
          .dimension = resource->kind,
-         .usage = {image.level, image.level, layer, layer + 1, image.format, UlxDimensionType::Tex2D},
+         .usage = {level, level, layer, layer + 1, image.format, UlxDimensionType::Tex2D},
          .depthStencilMode = GLenum(point == kStencil ? GL_STENCIL_INDEX : GL_DEPTH_COMPONENT)},
         descriptor);
     if (!api.framebufferSrgb) PelkTextureDesc::kSrgb.Set(descriptor->format, false);

@@ -96,8 +96,14 @@ TEST_F(ImageTest, ALevelFaceSliceOrRenderbufferIsAnImage) {
           {Create(EGL_GL_TEXTURE_CUBE_MAP_NEGATIVE_Y_KHR, names[1]), kGreen},
           {Create(EGL_GL_TEXTURE_3D_KHR, names[2], {EGL_GL_TEXTURE_ZOFFSET_KHR, 2}), kBlue},
           {Create(EGL_GL_RENDERBUFFER_KHR, renderbuffer), kYellow}}) {
-        TextureOf(image);
+        const GLuint texture = TextureOf(image);
         EXPECT_EQ(Sample(), color);
+        NewFramebuffer(texture);
+        UseFragmentShader(R"(#version 320 es
+            #extension GL_EXT_shader_framebuffer_fetch : require
+            inout highp vec4 color; void main() { color = color; })");
+        DrawQuad();
+        EXPECT_EQ(ReadPixel(0, 0), color);
     }
     glBindTexture(GL_TEXTURE_2D, names[0]);
     EXPECT_EQ(Sample(), kBlue);
