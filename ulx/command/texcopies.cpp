@@ -53,9 +53,13 @@ void UlxContext::GlCopyImageSubData(GLuint srcName, GLenum srcTarget, GLint srcL
         const UlxStatus status = image ? image->companion.ProvideSamples(this) : UlxStatus::Ok;
         if (status != UlxStatus::Ok) return SetError(status);
     }
+    // A native buffer may have the channels of the same format in another order.
+    const UlxFormat &source = src.Image()->format, &destination = dst.Image()->format;
+    const bool reorders = source.sizedInternalFormat == destination.sizedInternalFormat &&
+                          source.pixelFormat != destination.pixelFormat;
     for (; copies > 0; --copies, from.z += from.depth, to.z += to.depth) {
         SetError(UlxCopyImage(
-            this, {.src = src.Describe(from), .dst = dst.Describe(to), .raw = true, .exact = true}));
+            this, {.src = src.Describe(from), .dst = dst.Describe(to), .raw = !reorders, .exact = true}));
     }
     if (resolved) SetError(resolved->companion.ResolveSamples(this));
 }

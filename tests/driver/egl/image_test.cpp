@@ -429,6 +429,18 @@ TEST_F(ImageTest, ANativeBufferIsSampledAndRenderedToBeyondTheLifeOfItsImage) {
     Clear(kGreen);
 }
 
+// It has red in the upper bits, and textures of the same format have blue there.
+TEST_F(ImageTest, ACopyFromANativeBufferKeepsItsColors) {
+    const EGLClientBuffer buffer = windowtest::CreateBuffer({32, 32, ZEB_PIXELFORMAT_B5G6R5_UNORM});
+    const GLuint source = TextureOf(Create(EGL_NATIVE_BUFFER_ANDROID, uintptr_t(buffer)));
+    NewFramebuffer(source);
+    Clear(kRed);
+    const GLuint copy = NewTexture(32, 32, nullptr, GL_RGB565);
+    glCopyImageSubData(source, GL_TEXTURE_2D, 0, 0, 0, 0, copy, GL_TEXTURE_2D, 0, 0, 0, 0, 32, 32, 1);
+    EXPECT_EQ(Sample(), kRed);
+    windowtest::DestroyBuffer(buffer);
+}
+
 // The first context is a camera, and then a display. The GPU comes to its work when somebody waits for that.
 TEST_F(ImageTest, ANativeBufferIsRenderedToWithDepthAndTheCpuWaitsForItsFences) {
     const EGLClientBuffer buffer = windowtest::CreateBuffer({64, 64, ZEB_PIXELFORMAT_R8G8B8A8_UNORM});
