@@ -39,6 +39,8 @@ public:
 
     // Whether the kernel has a sync that hasn't passed: it would hold back a submission at this moment.
     bool HaveOpenSync();
+    // Whether one of those that the application has asked for may be among them. A window's buffer isn't.
+    bool HaveOpenApplicationWait();
     // Whether nothing has been submitted behind the latest wait: no timestamp tells yet when it has passed.
     bool NeedSubmission() const;
 
@@ -49,7 +51,6 @@ public:
 
 private:
     bool IsInUse(const UlxTimestamp& work) const;
-    bool HaveOpenApplicationWait();
     UlxStatus Merge(pvn_syncobj* sync, pvn_syncobj** all) const;
     void Release(pvn_syncobj** sync) const;
 

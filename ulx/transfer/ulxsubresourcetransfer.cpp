@@ -128,7 +128,7 @@ UlxStatus UpdateSubResourceBlt(UlxContext* context, UlxResource* resource, u32 s
 // Whether the application has the GPU wait for a sync that may stand for what others do to memory from
 // outside, such as a camera or a display. Timestamps tell nothing of them.
 bool MayAwaitOthers(UlxContext* context, const UlxGfxMem& memory) {
-    return memory.IsExternal() && context->serverWaits.HaveOpenSync();
+    return memory.IsExternal() && context->serverWaits.HaveOpenApplicationWait();
 }
 
 // Submits the commands that use the memory; they are still to be waited for.

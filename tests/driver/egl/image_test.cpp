@@ -476,6 +476,21 @@ TEST_F(ImageTest, ANativeBufferIsRenderedToWithDepthAndTheCpuWaitsForItsFences) 
     windowtest::DestroyBuffer(buffer);
 }
 
+// Only the application's fences may stand for others who use the buffer.
+TEST_F(ImageTest, TheCpuWritesANativeBufferInPlaceWhileAWindowsBufferIsntFree) {
+    Restart({.window = true});
+    const EGLClientBuffer buffer = windowtest::CreateBuffer({32, 32, ZEB_PIXELFORMAT_R8G8B8A8_UNORM});
+    TextureOf(Create(EGL_NATIVE_BUFFER_ANDROID, uintptr_t(buffer)));
+    Gates gates;
+    gates.AddWindowBuffer(kWindow);
+    Clear(kBlue);
+    Swap();
+    const std::vector<Rgba> red(32 * 32, kRed);
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 32, 32, GL_RGBA, GL_UNSIGNED_BYTE, red.data());
+    EXPECT_EQ(*reinterpret_cast<Rgba*>(windowtest::BufferRow(buffer, 0)), kRed);
+    windowtest::DestroyBuffer(buffer);
+}
+
 TEST_F(ImageTest, OtherDriversHoldAndLockImages) {
     const EGLImageKHR image = CreateNew(64, kRgba8888);
     EGLCLIENTCALLBACKIF_FUNCS client = {};
