@@ -468,5 +468,10 @@ UlxStatus UlxTransfer::ReadSubResource(UlxContext* context, const UlxSubResource
             mutex = nullptr;
         }
     }
+    // The GPU can't copy images of every format.
+    if (const auto memory = read.source.resource->HoldGfxMem(context, read.source.subResource);
+        memory && MayAwaitOthers(context, *memory)) {
+        context->cmdMgr->Flush(UlxFlushReason::GlFinish);
+    }
     return ReadWithCpu(context, read, to, mutex);
 }

@@ -183,6 +183,27 @@ TEST_F(ExternalMemoryTest, EachBlitShowsTheLatestSamples) {
     }
 }
 
+// The GPU comes to the exporter's work when somebody waits for it. It can't copy images of this format.
+TEST_F(ExternalMemoryTest, TheCpuWaitsForTheExportersFence) {
+    const GLuint memory = Import(Bytes(4096));
+    const auto place = [&] {
+        const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D);
+        glTexStorageMem2DEXT(GL_TEXTURE_2D, 1, GL_R8UI, 32, 32, memory, 0);
+        NewFramebuffer(texture);
+    };
+    place();
+    MakeCurrent(NewContext(context), surface);
+    pvntest::SetPace(pvntest::Pace::WhenWaitedFor);
+    place();
+    glClearBufferuiv(GL_COLOR, 0, std::array<GLuint, 4>{7}.data());
+    const EGLSyncKHR fence = eglCreateSyncKHR(display, EGL_SYNC_NATIVE_FENCE_ANDROID, nullptr);
+    MakeCurrent(context, surface);
+    EXPECT_TRUE(eglWaitSyncKHR(display, fence, 0));
+    GLubyte pixel = 0;
+    glReadPixels(0, 0, 1, 1, GL_RED_INTEGER, GL_UNSIGNED_BYTE, &pixel);
+    EXPECT_EQ(pixel, 7);
+}
+
 TEST_F(ExternalMemoryTest, TheExporterMayCompressTheImageAgain) {
     const GLuint memory = Import(Bytes(65536), TiledDescription(kRows, 64));
     const auto place = [&] {
