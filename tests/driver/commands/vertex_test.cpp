@@ -123,6 +123,26 @@ TEST_F(VertexTest, ADrawThatWouldReadNowhereIsSkipped) {
               (Values{5, -1}));
 }
 
+// Meshes whose optional stream is missing are drawn with what the GPU reads behind the end of a buffer.
+TEST_F(VertexTest, AnArrayMayHaveABufferWithoutData) {
+    const Values numbers = {5};
+    NewBuffer(GL_ARRAY_BUFFER, numbers);
+    glVertexAttribPointer(0, 1, GL_FLOAT, GL_FALSE, 0, nullptr);
+    glBindBuffer(GL_ARRAY_BUFFER, Gen(glGenBuffers));
+    glVertexAttribPointer(1, 1, GL_FLOAT, GL_FALSE, 0, nullptr);
+    glEnableVertexAttribArray(0);
+    glEnableVertexAttribArray(1);
+    EXPECT_EQ(Capture(4,
+                      [&] {
+                          for (const size_t size : {0, 4, 0}) {
+                              glDrawArrays(GL_POINTS, 0, 1);
+                              glBufferData(GL_ARRAY_BUFFER, GLsizeiptr(size), numbers.data(), GL_STATIC_DRAW);
+                          }
+                          glDrawArrays(GL_POINTS, 0, 1);
+                      }),
+              (Values{5, 5, 10, 5}));
+}
+
 // Another thread may be filling a buffer for later frames.
 TEST_F(VertexTest, AMappedBufferIsOnlyInTheWayOfDrawsThatReadIt) {
     constexpr GLenum kElements = GL_ELEMENT_ARRAY_BUFFER;

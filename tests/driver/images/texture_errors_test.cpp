@@ -234,6 +234,8 @@ TEST_F(TextureErrors, CopiesFromTheFramebufferAndMipmaps) {
 
     glTexImage2D(k2D, 0, GL_R8UI, 4, 4, 0, GL_RED_INTEGER, kUbyte, nullptr);
     EXPECT_GL_ERROR(glGenerateMipmap(k2D), kOperation);
+    glTexImage2D(k2D, 0, GL_RGBA, 0, 4, 0, GL_RGBA, kUbyte, nullptr);
+    EXPECT_GL_ERROR(glGenerateMipmap(k2D), GL_NO_ERROR);
     for (int face = 0; face < 6; ++face) {
         const int size = face == 5 ? 2 : 4;
         glTexImage2D(GL_TEXTURE_CUBE_MAP_POSITIVE_X + face, 0, GL_RGBA, size, size, 0, GL_RGBA, kUbyte,
