@@ -134,6 +134,12 @@ private:
         };
         if (!pair) reverse();
         if (UlxIsSideways(angle)) {
+            // A mirrored source is mirrored along the destination's axis of that name.
+            for (Axis* axis : {&x, &y}) {
+                if (axis->src0 < axis->src1) continue;
+                std::swap(axis->src0, axis->src1);
+                std::swap(axis->dst0, axis->dst1);
+            }
             std::swap(x.dst0, y.dst0);
             std::swap(x.dst1, y.dst1);
             std::swap(x.first, y.first);

@@ -36,6 +36,7 @@ TEST_P(Blits, RectanglesAreMirroredScaledAndClipped) {
                  {{0, 0, 30, 30}, {1, 1, 11, 11}},
                  {{-4, 20, 12, 40}, {0, 0, 32, 40}},
                  {{40, 0, 24, 16}, {50, -6, 82, 26}},
+                 {{0, 0, 1100, 32}, {-16, 0, 35184, 64}},
                  {{40, 40, 50, 50}, {0, 0, 64, 64}},
                  {{5, 5, 5, 9}, {0, 0, 64, 64}},
                  {{0, 0, 32, 32}, {0, 0, 32, 32}, {40, 40, 8, 8}},
@@ -187,6 +188,19 @@ TEST_P(Blits, RotationsTurnTheSource) {
     BlitAll();
     Bind(once, once);
     EXPECT_TRUE(ShowsPattern(64, 64));
+
+    // Half of this one lies beyond its framebuffer.
+    glBlitRotation(GL_BLIT_ROTATION_90_TOVN);
+    for (const bool mirrored : {false, true}) {
+        Bind(source, once);
+        Clear(kBlue);
+        glBlitFramebuffer(mirrored ? 96 : 32, 0, mirrored ? 32 : 96, 64, 0, 0, 64, 64, GL_COLOR_BUFFER_BIT,
+                          GL_NEAREST);
+        Bind(once, once);
+        EXPECT_TRUE(PixelsMatch(64, 64, [=](int x, int y) {
+            return y < 32 ? PatternAt(32 + y, mirrored ? x : 63 - x) : kBlue;
+        })) << mirrored;
+    }
 }
 
 // The application never sees how the window's buffer is turned for the display.
