@@ -551,6 +551,35 @@ TEST_P(ScenesTest, ATiledRegionKeepsWhatIsUploadedToIt) {
     EXPECT_TRUE(PixelsAre(kLeft, kGreen, kBlue));
 }
 
+// Nobody needs them behind it.
+TEST_F(GlTest, ARegionGoesOnWithDepthAndColoursBehindACopy) {
+    Restart({.window = true});
+    const GLuint copy = NewTexture(64, 64);
+    glEnable(GL_DEPTH_TEST);
+    for (const bool isDamageRegion : {true, false}) {
+        if (isDamageRegion) {
+            EGLint age, whole[] = {0, 0, 64, 64};
+            ASSERT_TRUE(eglQuerySurface(display, surface, EGL_BUFFER_AGE_KHR, &age));
+            ASSERT_TRUE(eglSetDamageRegionKHR(display, surface, whole, 1));
+        } else {
+            glStartTilingTOVN(0, 0, 64, 64, 0);
+        }
+        glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+        DrawRect({0, 0, 32, 64}, kRed, -0.5f);
+        glCopyTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 0, 0, 64, 64);
+        DrawRect(Whole(), kGreen);
+        glCopyTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 0, 0, 64, 64);
+        if (!isDamageRegion) glEndTilingTOVN(0);
+        Swap();
+        if (isDamageRegion) {
+            EXPECT_TRUE(PresentedPixelsAre({0, 0, 32, 64}, kRed, kGreen));
+        }
+        NewFramebuffer(copy);
+        EXPECT_TRUE(PixelsAre({0, 0, 32, 64}, kRed, kGreen)) << isDamageRegion;
+        glBindFramebuffer(GL_FRAMEBUFFER, 0);
+    }
+}
+
 // The clear of the tile may have been widened to the resolve engine's grid.
 TEST_P(ScenesTest, ABlitIntoATiledRegionLeavesTheRestAlone) {
     NewFramebuffer(NewTexture(1, 1, &kGreen));

@@ -120,6 +120,17 @@ TEST_F(TrafficTest, InvalidationsCountWhereverTheyCome) {
                   glInvalidateSubFramebuffer(GL_FRAMEBUFFER, 1, kAll + 1, 0, 0, kWidth, kHeight);
               }),
               (Traffic{0, 0, kPixels, 0}));
+    NewTexture(1, 1);
+    EXPECT_EQ(TrafficOf([&] {
+                  glStartTilingTOVN(0, 0, kWidth, kHeight, 0);
+                  glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+                  Draw();
+                  glCopyTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 0, 0, 1, 1);
+                  glClear(GL_DEPTH_BUFFER_BIT);
+                  Draw();
+                  glEndTilingTOVN(GL_COLOR_BUFFER_BIT0_TOVN);
+              }),
+              (Traffic{kPixels, 0, 2 * kPixels, 0}));
     EXPECT_EQ(TrafficOf([&] {
                   glBindFramebuffer(GL_FRAMEBUFFER, multisampled);
                   glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
