@@ -41,6 +41,10 @@ public:
     // Ends the open block, completes the header and flushes.
     UlxStatus Finalize();
     void Destroy() { stream = nullptr; }
+    // For a forked child: nothing more is written, nor what its parent has yet to write.
+    void Abandon() {
+        if (stream) (void)Check(false);
+    }
 
     bool IsInitialized() const { return stream != nullptr; }
     bool HasFailed() const { return stream && failed; }

@@ -1,7 +1,5 @@
 #include "log/capture/jormlogger.h"
 
-#include <stdio_ext.h>
-
 #include <algorithm>
 #include <utility>
 
@@ -53,13 +51,20 @@ JormLogger::~JormLogger() {
 void JormLogger::Unload() {
     finished = true;
     if (processId != UlxOsUtils::GetProcessID()) {
-        // A forked child would spoil its parent's file, also by what the parent has yet to write.
-        if (ownedStream) __fpurge(ownedStream);
+        // The child was forked before eglInitialize, so nothing has called LeaveToParent.
+        if (ownedStream) fileWriter.Abandon();
     } else if (!mutex.IsHeldByCaller()) {  // else the thread is inside a record
         UlxMutexLock lock(&mutex);
         // The profiler may have closed a stream of its own by now.
         if (ownedStream) (void)EndLogFile();  // which reports its failure
     }
+    ownTransaction.Delete();
+}
+
+// Another thread of the parent may have held the mutex, so the child's calls mustn't come to it.
+void JormLogger::LeaveToParent() {
+    finished = true;
+    fileWriter.Abandon();
     ownTransaction.Delete();
 }
 

@@ -47,6 +47,7 @@ public:
     UlxMutex* GetMutex() final { return &mutex; }
     UlxDispatch* GetUlxDispatch() final { return dispatch; }
     void Unload() final;
+    void LeaveToParent() final;
 
     // For the transactions, which hold the mutex from the one to the other.
     JormTransactionUpdateData BeginLog(const JormTraceWriteTransaction& transaction, UlxLogCall call) const;

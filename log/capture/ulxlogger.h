@@ -96,6 +96,8 @@ public:
 
     // Completes the file when the library is unloaded; nothing is recorded afterwards.
     virtual void Unload() = 0;
+    // For a forked child, which would spoil its parent's file: nothing more is recorded.
+    virtual void LeaveToParent() = 0;
 
     // The profiler's requests. A logger that follows the settings refuses them.
     virtual UlxStatus StartLoggingName(const char* path, const UlxLogStartData& start) {

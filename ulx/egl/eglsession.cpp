@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "log/capture/ulxlogmanager.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxenvironment.h"
@@ -26,7 +27,9 @@ constinit UlxMutex s_settingsMutex(UlxMutexLevel::Dispatch);
 
 void AfterForkChild() {
     ULX_EGL_DEBUG("fork() detected in graphics library, unexpected behavior may occur in this process");
-    if (s_pUlxDevice) pvn_library_close();
+    if (!s_pUlxDevice) return;
+    pvn_library_close();
+    if (UlxLogger* logger = UlxLogManager::GetLogger()) logger->LeaveToParent();
 }
 
 bool OpenPvnLibrary() {

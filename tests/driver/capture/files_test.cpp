@@ -96,6 +96,19 @@ TEST_F(CaptureFilesTest, AWholeRunIsOneCompleteFile) {
     EXPECT_TRUE(file.blocks[2].records.back().Is(Call::EglReleaseThread));
 }
 
+// Its exit handlers may call GL, and exit() writes what is left in its copies of the parent's streams.
+TEST_F(CaptureFilesTest, AForkedChildLeavesTheFileAlone) {
+    const CaptureFile file = Capture([] {
+        Mark(1);
+        const pid_t child = fork();
+        for (int i = 0; child == 0 && i < 500; ++i) Mark(2);
+        if (child == 0) std::exit(0);
+        waitpid(child, nullptr, 0);
+        Mark(3);
+    });
+    EXPECT_EQ(MarksOf(file), (Marks{1, 3}));
+}
+
 TEST_F(CaptureFilesTest, EachRangeHasAFileWithAllItsCalls) {
     SetSetting("captureWindow", "1,2,3:1,3:2-4:1,6-9");
     const std::vector<CaptureFile> files = CaptureAll([&] { DrawFrames(1, 6); });
