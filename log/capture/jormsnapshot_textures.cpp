@@ -117,7 +117,8 @@ JormTexSubResInfo UploadOf(GLenum target, const UlxTextureObject& texture, const
     const bool isCube = target == GL_TEXTURE_CUBE_MAP;
     return {.call = kCalls[intoStorage][IsCompressed(image)][UlxHasLayers(texture.dimension) && !isCube],
             .target = isCube ? UlxCubemapFaceToUlxTextureType(UlxCubemapFace(image.layer)) : target,
-            .level = i32(image.level),
+            // What shows an EGL image has it as its level 0, whichever that is in the source.
+            .level = i32(isCube ? image.level : image.slot),
             .internalFormat = GLenum(image.format.internalFormat),
             .width = i32(image.width),
             .height = i32(image.height),

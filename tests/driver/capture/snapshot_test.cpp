@@ -616,7 +616,7 @@ TEST_F(SnapshotTest, RefusedCallsLeaveNoTrace) {
 
 // Each of these was bound when it got its buffers, and none is at the start of the range.
 TEST_F(SnapshotTest, WhatIsNotBoundComesBackWithAllThatItHolds) {
-    GLuint feedbacks[2], captured[3], drawing, capturing, renderbuffer, keeper;
+    GLuint feedbacks[2], captured[3], drawing, capturing, renderbuffer, keepers[2];
     const std::vector<float> leftHalf = {-1, -1, 0, -1, -1, 1, 0, 1};
     ExpectReplayToAgree(CaptureByProfiler(
         [&] {
@@ -640,11 +640,25 @@ TEST_F(SnapshotTest, WhatIsNotBoundComesBackWithAllThatItHolds) {
             glDeleteFramebuffers(1, &framebuffer);
 
             // A framebuffer keeps a renderbuffer that is deleted while another one is bound.
-            keeper = BindNewFramebuffer();
+            keepers[0] = BindNewFramebuffer();
             const GLuint deleted = Attach(GL_COLOR_ATTACHMENT0, GL_RGBA8, 16, 16);
             Clear(kGreen);
             glBindFramebuffer(GL_FRAMEBUFFER, 0);
             glDeleteRenderbuffers(1, &deleted);
+
+            // The same for a texture that shows the EGL image of a level.
+            GLuint textures[] = {NewEmptyTexture(GL_TEXTURE_2D), 0};
+            glTexStorage2D(GL_TEXTURE_2D, 2, GL_RGBA8, 32, 32);
+            const EGLint level[] = {EGL_GL_TEXTURE_LEVEL_KHR, 1, EGL_NONE};
+            const EGLImageKHR image = eglCreateImageKHR(display, context, EGL_GL_TEXTURE_2D_KHR,
+                                                        EGLClientBuffer(uintptr_t(textures[0])), level);
+            textures[1] = NewEmptyTexture(GL_TEXTURE_2D);
+            glEGLImageTargetTexture2DOES(GL_TEXTURE_2D, image);
+            keepers[1] = NewFramebuffer(textures[1]);
+            Clear(kGreen);
+            glBindFramebuffer(GL_FRAMEBUFFER, 0);
+            glDeleteTextures(2, textures);
+            EXPECT_TRUE(eglDestroyImageKHR(display, image));
 
             // The default vertex array reads an index buffer.
             NewBuffer<uint8_t>(GL_ELEMENT_ARRAY_BUFFER, {3, 2, 1, 0});
@@ -698,8 +712,10 @@ TEST_F(SnapshotTest, WhatIsNotBoundComesBackWithAllThatItHolds) {
             BindNewFramebuffer();
             glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, renderbuffer);
             EXPECT_TRUE(PixelsAre({0, 0, 4, 4}, kYellow, kBlue));
-            glBindFramebuffer(GL_FRAMEBUFFER, keeper);
-            EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+            for (GLuint keeper : keepers) {
+                glBindFramebuffer(GL_FRAMEBUFFER, keeper);
+                EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+            }
         }));
 }
 
