@@ -102,7 +102,10 @@ bool PelkFramebufferFetch::DescribeAttachment(u32 point, PelkRegTpTexMemObjDesc*
     UlxResource* resource = multisampled ? multisampled : attachment.resource;
     const u32 slot = multisampled ? 0 : attachment.slot;
 
+    const bool isNew = !resource->GfxMem(slot);
     UlxStatus status = resource->PrepareGpuAccess(&context, slot);
+    // What is recorded for a window's depth buffer before it has memory will leave it compressed.
+    if (status == UlxStatus::Ok && isNew) resource->HwSetSubResourceCompressed(&context, slot, true);
     if (status == UlxStatus::Ok && point == kStencil && resource->SubResource(slot)->planeCount == 1) {
         status = resource->Decompress(&context, slot);
     }

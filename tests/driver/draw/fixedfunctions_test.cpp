@@ -454,6 +454,25 @@ TEST_P(FixedFunctions, ShadersReadDepthAndStencil) {
     }
 }
 
+// In the first frame the clear has no memory yet, and the draw behind it is rendered directly.
+TEST_P(FixedFunctions, ShadersReadTheStencilThatIsTestedBehindADispatch) {
+    const GLuint dispatched =
+        BuildProgram({{GL_COMPUTE_SHADER, "layout(local_size_x = 1) in; void main() {}"}});
+    const GLuint reader = UseFragmentShader(R"(#version 320 es
+        #extension GL_ARM_shader_framebuffer_fetch_depth_stencil : require
+        out highp vec4 o;
+        void main() { o = vec4(0, float(gl_LastFragStencilARM) / 255.0, 0, 1); })");
+    glClearStencil(77);
+    glClear(GL_COLOR_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+    glUseProgram(dispatched);
+    glDispatchCompute(1, 1, 1);
+    glUseProgram(reader);
+    glEnable(GL_STENCIL_TEST);
+    glStencilFunc(GL_EQUAL, 77, 255);
+    DrawQuad();
+    EXPECT_TRUE(PixelsAre(Whole(), {0, 77, 0, 255}));
+}
+
 TEST_P(FixedFunctions, AdvancedEquationsBlendInTheShader) {
     Clear({102, 204, 0, 255});
     UseFragmentShader(
