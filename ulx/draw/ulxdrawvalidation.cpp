@@ -174,8 +174,8 @@ UlxDrawEffects FindEffects(UlxContext* context) {
         if (api.colorMasks[point]) effects.written |= 1u << point;
     }
     if (effects.written) effects.contents |= UlxBucketContent::kColorWrites;
-    effects.active |=
-        effects.written | (api.depthTest || api.depthWrites ? kDepth : 0) | (api.stencilTest ? kStencil : 0);
+    // Without its test, depth isn't written either.
+    effects.active |= effects.written | (api.depthTest ? kDepth : 0) | (api.stencilTest ? kStencil : 0);
     effects.active &= framebuffer.attached;
     if (effects.puntFlags.Has(UlxPunt::kDepthWritten)) effects.written |= kDepth;
     if (effects.puntFlags.Has(UlxPunt::kStencilWritten)) effects.written |= kStencil;

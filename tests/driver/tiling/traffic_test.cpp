@@ -128,9 +128,13 @@ TEST_F(TrafficTest, InvalidationsCountWhereverTheyCome) {
                   glCopyTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 0, 0, 1, 1);
                   glClear(GL_DEPTH_BUFFER_BIT);
                   Draw();
+                  glCopyTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 0, 0, 1, 1);
+                  glDisable(GL_DEPTH_TEST);  // which ends writes, too
+                  Draw();
+                  glEnable(GL_DEPTH_TEST);
                   glEndTilingTOVN(GL_COLOR_BUFFER_BIT0_TOVN);
               }),
-              (Traffic{kPixels, 0, 2 * kPixels, 0}));
+              (Traffic{2 * kPixels, 0, 3 * kPixels, 0}));
     EXPECT_EQ(TrafficOf([&] {
                   glBindFramebuffer(GL_FRAMEBUFFER, multisampled);
                   glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
