@@ -127,6 +127,8 @@ bool PelkFramebufferFetch::DescribeAttachment(u32 point, PelkRegTpTexMemObjDesc*
          .depthStencilMode = GLenum(point == kStencil ? GL_STENCIL_INDEX : GL_DEPTH_COMPONENT)},
         descriptor);
     if (!api.framebufferSrgb) PelkTextureDesc::kSrgb.Set(descriptor->format, false);
+    // The stores of bins compress again what was decompressed above.
+    if (point == kStencil) resource->HwSetSubResourceCompressed(&context, slot, true);
     return true;
 }
 

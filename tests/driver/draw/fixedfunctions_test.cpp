@@ -473,6 +473,25 @@ TEST_P(FixedFunctions, ShadersReadTheStencilThatIsTestedBehindADispatch) {
     EXPECT_TRUE(PixelsAre(Whole(), {0, 77, 0, 255}));
 }
 
+TEST_P(FixedFunctions, AnUploadReplacesTheStencilThatShadersHaveRead) {
+    NewFramebuffer(NewTexture(64, 64));
+    const GLuint texture = NewTexture(64, 64, nullptr, GL_DEPTH24_STENCIL8);
+    glFramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_TEXTURE_2D, texture, 0);
+    glClear(GL_STENCIL_BUFFER_BIT);
+    glEnable(GL_STENCIL_TEST);
+    UseFragmentShader(R"(#version 320 es
+        #extension GL_ARM_shader_framebuffer_fetch_depth_stencil : require
+        out highp vec4 o;
+        void main() { o = vec4(gl_LastFragStencilARM); })");
+    DrawQuad();
+    glFlush();
+    const std::vector<GLuint> stencil(64 * 64, 77);
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 64, 64, GL_DEPTH_STENCIL, GL_UNSIGNED_INT_24_8, stencil.data());
+    glStencilFunc(GL_EQUAL, 77, 255);
+    DrawRect(Whole(), kGreen);
+    EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+}
+
 TEST_P(FixedFunctions, AdvancedEquationsBlendInTheShader) {
     Clear({102, 204, 0, 255});
     UseFragmentShader(
