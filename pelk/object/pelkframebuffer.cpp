@@ -292,7 +292,7 @@ void PelkFramebufferObject::AddPivoPatchPoints(u32* words, u64 gpuAddress, u32 s
     PelkPatch::AddDepthPivoPatchPoint(pelk, {words, gpuAddress}, depthKnown ? &direct : nullptr,
                                       depthKnown ? &directFlags : nullptr);
     PelkPatch::AddStencilPivoPatchPoint(pelk, {words + stencilStart, gpuAddress + stencilStart * sizeof(u32)},
-                                        IsDeferred(*layout, kUlxStencilPoint) ? nullptr : &direct);
+                                        direct, IsDeferred(*layout, kUlxStencilPoint));
 }
 
 void PelkFramebufferObject::Write(UlxCmdBufType type, bool asStateGroup) {

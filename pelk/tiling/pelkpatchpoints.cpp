@@ -134,9 +134,7 @@ struct DepthStencilPatch : ViewPatch {
 
     void Write(Pm4Writer& out, u32 view) const override {
         const PelkDepthStencilBufferRegs::Buffer& buffer = point == Point::Depth ? regs.depth : regs.stencil;
-        if (point == Point::Stencil && !PelkStencilBuffer::kSeparate.Get(buffer.info)) {
-            return out.Regs(PelkReg::StencilBuffer, buffer.info);
-        }
+        if (point == Point::Stencil && !separate) return out.Regs(PelkReg::StencilBuffer, buffer.info);
         out.Regs(point == Point::Depth ? PelkReg::DepthBuffer : PelkReg::StencilBuffer, buffer.info,
                  Moved(buffer.addressLow, buffer.addressHigh, u64(buffer.arrayPitch) * kPitchUnit * view),
                  buffer.pitch, buffer.arrayPitch);
@@ -149,6 +147,7 @@ struct DepthStencilPatch : ViewPatch {
 
     Point point = Point::Depth;
     bool deferred = false;
+    bool separate = false;  // all of the stencil buffer's registers are at the place, even if it is gone
     PelkDepthStencilBufferRegs regs = {};
     PelkDepthFlagBufferRegs flags = {};
 };
@@ -363,12 +362,13 @@ void AddDepthPivoPatchPoint(PelkContext* context, PelkPatchPlace place,
 }
 
 void AddStencilPivoPatchPoint(PelkContext* context, PelkPatchPlace place,
-                              const PelkDepthStencilBufferRegs* stencil) {
+                              const PelkDepthStencilBufferRegs& stencil, bool deferred) {
     auto* patch = AddForDirectRendering<DepthStencilPatch>(context, place);
     if (!patch) return;
     patch->point = Point::Stencil;
-    patch->deferred = !stencil;
-    if (stencil) patch->regs = *stencil;
+    patch->deferred = deferred;
+    patch->separate = PelkStencilBuffer::kSeparate.Get(stencil.stencil.info);
+    if (!deferred) patch->regs = stencil;
 }
 
 void AddFetchDescriptorPivoPatchPoint(PelkContext* context, PelkPatchPlace place,

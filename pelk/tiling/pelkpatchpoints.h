@@ -45,10 +45,10 @@ void AddPelkRtPivoPatchPoint(PelkContext* context, PelkPatchPlace place,
 void AddDepthPivoPatchPoint(PelkContext* context, PelkPatchPlace place,
                             const PelkDepthStencilBufferRegs* depth,
                             const PelkDepthFlagBufferRegs* flagBuffer);
-// At `place`: a write of the stencil buffer's registers, 5 for separate stencil, else 1. Null while the
-// memory is deferred: the flush asks the framebuffer for the values then.
+// At `place`: a write of the stencil buffer's registers, 5 for separate stencil, else 1. While the memory is
+// deferred, the flush asks the framebuffer for the values.
 void AddStencilPivoPatchPoint(PelkContext* context, PelkPatchPlace place,
-                              const PelkDepthStencilBufferRegs* stencil);
+                              const PelkDepthStencilBufferRegs& stencil, bool deferred);
 // The descriptor through which a fragment shader reads an attachment: in a load-state packet, or in a table.
 void AddFetchDescriptorPivoPatchPoint(PelkContext* context, PelkPatchPlace place,
                                       const PelkRegTpTexMemObjDesc& descriptor);

@@ -261,6 +261,15 @@ TEST_P(Attachments, DepthOfALevelOrLayerMayGetItsMemoryLate) {
     }
 }
 
+TEST_P(Attachments, DrawsDoWithoutAnUnusedStencilBufferThatIsGone) {
+    NewFramebuffer(NewTexture(64, 64));
+    AttachRenderbuffer(GL_DEPTH_STENCIL_ATTACHMENT, NewRenderbuffer(GL_DEPTH32F_STENCIL8, 64, 64));
+    glDepthMask(GL_FALSE);
+    DrawRect(Whole(), kGreen);
+    AttachRenderbuffer(GL_DEPTH_STENCIL_ATTACHMENT, 0);
+    EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+}
+
 // The depth buffer of the surface has no memory yet.
 TEST_P(Attachments, AClearComesBehindTheFirstDraw) {
     glEnable(GL_DEPTH_TEST);
