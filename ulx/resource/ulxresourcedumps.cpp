@@ -82,7 +82,7 @@ void DumpTga(UlxContext* context, UlxResource* resource, u32 slot, const Images&
                      ? UlxOsUtils::OpenDataFile("wb", "%s%p_%u.tga", images.namePrefix, resource, slot)
                      : nullptr;
     if (file) {
-        WriteTgaHeader(file, box.Width(), box.Height());
+        WriteTgaHeader(file, box.Width(), std::min(box.Height() * image.depth, 0xffffu));
         for (box.z0 = 0, box.z1 = 1; u32(box.z0) < image.depth; box.z0 = box.z1++) {
             if (UlxTransfer::ReadSubResource(context, {resource, slot, box, &stored, images.fromWindow}) !=
                     UlxStatus::Ok ||

@@ -147,4 +147,28 @@ TEST_F(ToolsTest, ADumpedStencilIsTheStencil) {
     }
 }
 
+// From the first one up.
+TEST_F(ToolsTest, ADumpShowsAllLayers) {
+    setup.settings = {{"dumpDrawAttachments", 1}};
+    Start();
+    const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D_ARRAY);
+    glTexStorage3D(GL_TEXTURE_2D_ARRAY, 1, GL_RGBA8, 4, 2, 3);
+    BindNewFramebuffer();
+    for (GLint layer = 0; layer < 3; ++layer) {
+        glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, texture, 0, layer);
+        Clear(layer == 1 ? kBlue : kGreen);
+    }
+    DrawRect({0, 0, 4, 2}, kRed);
+    Stop();
+
+    const auto names = FilesNamed("UlxDrawDumpColor");
+    ASSERT_EQ(names.size(), 1u);
+    std::string file("\0\0\2\0\0\0\0\0\0\0\0\0\4\0\6\0\40\0", 18);
+    for (const char* blueFirst : {"\0\xFF\0\xFF", "\xFF\0\0\xFF", "\0\0\xFF\xFF"}) {
+        for (int i = 0; i < 8; ++i) file.append(blueFirst, 4);
+    }
+    EXPECT_EQ(ReadPhoneFile(kFolder + names[0]), file);
+    RemoveFiles();
+}
+
 }  // namespace
