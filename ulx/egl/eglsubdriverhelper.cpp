@@ -296,8 +296,10 @@ EGLint EglSubDriverHelper::WaitOnNativeFence(void* fence, uint64_t nanoseconds) 
 EGLint EglSubDriverHelper::InsertServerFence(void* fence) {
     UlxContext* context = EglThreadState::CurrentUlxContext();
     if (!context) return EGL_BAD_MATCH;
+    auto* sync = static_cast<pvn_syncobj*>(fence);
+    if (context->device->pvn.syncObjWait(sync, 0) == 0) return EGL_SUCCESS;
     UlxSyncs::BeginServerWait(context, nullptr);
-    return UlxSyncs::InsertFence(context, static_cast<pvn_syncobj*>(fence)) ? EGL_SUCCESS : EGL_BAD_PARAMETER;
+    return UlxSyncs::InsertFence(context, sync) ? EGL_SUCCESS : EGL_BAD_PARAMETER;
 }
 
 int EglSubDriverHelper::DupNativeFence(void* fence, int* fd) {

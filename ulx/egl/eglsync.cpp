@@ -21,6 +21,8 @@ public:
                           type == EGL_SYNC_REUSABLE_KHR ? "Flag" : "flags");
         UlxContext* context = EglThreadState::CurrentUlxContext();
         ULX_EGL_REFUSE_IF(!context, EGL_BAD_MATCH, "No current context");
+        // The GPU isn't told of it: another thread may be resetting it.
+        if (HasPassed()) return true;
         UlxSyncs::BeginServerWait(context, &work);
         if (type != EGL_SYNC_FENCE_KHR) context->device->waitsForApplication = true;
         UlxMutexLock lock(&mutex);
@@ -36,6 +38,10 @@ protected:
     const UlxPvnJumpTable& Pvn() const { return Session().device->pvn; }
     void SetKernelSync(pvn_syncobj* sync) {
         if (pvn_syncobj* old = std::exchange(kernelSync, sync)) Pvn().syncObjDestroy(old);
+    }
+    bool HasPassed() {
+        UlxMutexLock lock(&mutex);
+        return Pvn().syncObjWait(kernelSync, 0) == 0;
     }
     EGLint Wait(EGLint flags, EGLTimeKHR nanoseconds) override {
         return WaitFor(kernelSync, flags, nanoseconds);

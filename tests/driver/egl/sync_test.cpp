@@ -203,6 +203,23 @@ TEST_F(SyncThreadTest, AServerWaitHoldsBackOnlyWhatComesAfterIt) {
     }
 }
 
+// Players wait for each picture's fence in the middle of a frame, and it has mostly passed by then.
+TEST_F(SyncThreadTest, AServerWaitForWhatHasPassedLeavesTheRenderPassWhole) {
+    Clear(kBlue);
+    const EGLSyncKHR syncs[] = {eglCreateSyncKHR(display, EGL_SYNC_FENCE_KHR, nullptr),
+                                eglCreateSyncKHR(display, EGL_SYNC_NATIVE_FENCE_ANDROID, nullptr),
+                                eglCreateSyncKHR(display, EGL_SYNC_REUSABLE_KHR, nullptr)};
+    eglSignalSyncKHR(display, syncs[2], EGL_SIGNALED_KHR);
+    glFinish();
+    pvntest::TakeTraffic();
+    for (const EGLSyncKHR sync : syncs) {
+        DrawRect({0, 0, 8, 8}, kRed);
+        EXPECT_TRUE(eglWaitSyncKHR(display, sync, 0));
+    }
+    glFinish();
+    EXPECT_EQ(pvntest::TakeTraffic().submissions, 1u);
+}
+
 TEST_F(SyncThreadTest, ASyncMayBeDeletedWhileAnotherThreadWaits) {
     const EGLContext other = NewContext(context);
     pvntest::SetPace(Pace::OnRequest);
