@@ -153,13 +153,13 @@ UlxStatus WaitAndWrite(UlxContext* context, UlxResource* resource, u32 slot, con
 // How an application's bytes get into a buffer, so that commands that were called before keep the old ones
 // and the render pass goes on. The first of these ways that is open is taken:
 //
-//  1. The CPU writes in place, if no command on its way uses these bytes.
+//  1. The CPU writes in place, if no command on its way uses these bytes, nor does anybody outside.
 //  2. The buffer is renamed: it gets fresh memory, and commands on their way keep the old. That is done if
 //     recorded draws read these bytes, or if it's cheap and better in the long run (IsBetterRenamed). What
 //     isn't updated has to be copied in less time than another render pass takes (MoveBuffer).
 //  3. The GPU copies the bytes into place. If recorded draws read them or write to the buffer, the copy comes
 //     behind these draws and ends their pass; else it runs in front of all that is recorded. Until then the
-//     bytes take memory, which renameMaxSize limits.
+//     bytes take memory, which renameMaxSize limits where the CPU needn't wait for anybody outside.
 //  4. The CPU waits for the GPU, and writes in place.
 //
 // What the draws read is known as well as they tell it (UlxCmdMgr::GfxMemReferenced). The settings may forbid
@@ -167,7 +167,8 @@ UlxStatus WaitAndWrite(UlxContext* context, UlxResource* resource, u32 slot, con
 // source the caller writes the bytes himself afterwards, and 3 isn't open.
 UlxStatus UpdateBuffer(UlxContext* context, UlxResource* buffer, const UlxBox& bytes,
                        const UlxSurfaceAccessDesc* source, UlxGfxMem* memory) {
-    const bool isFree = memory->IsFree(context, buffer->RangeInMemory(bytes));
+    const bool isForGpu = source && MayAwaitOthers(context, *memory);
+    const bool isFree = !isForGpu && memory->IsFree(context, buffer->RangeInMemory(bytes));
     const bool isRead = !isFree && IsReadByDraws(context, *buffer, bytes);
     if (isRead) NoteUpdateAmongDraws(context, *buffer);
     AllowIndexReads(context, *buffer, bytes);
@@ -182,7 +183,7 @@ UlxStatus UpdateBuffer(UlxContext* context, UlxResource* buffer, const UlxBox& b
     }
 
     if (source && !context->settings->deferredSubResourceUpdateOff &&
-        bytes.Width() <= context->settings->renameMaxSize &&
+        (isForGpu || bytes.Width() <= context->settings->renameMaxSize) &&
         UpdateSubResourceDeferred(context, buffer, 0, bytes, *source) == UlxStatus::Ok) {
         return UlxStatus::Ok;
     }

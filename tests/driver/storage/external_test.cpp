@@ -204,6 +204,31 @@ TEST_F(ExternalMemoryTest, TheCpuWaitsForTheExportersFence) {
     EXPECT_EQ(pixel, 7);
 }
 
+// Nor does the GPU come to the older bytes before.
+TEST_F(ExternalMemoryTest, AnUpdateOfABufferComesBehindTheExportersFence) {
+    RestartWith({{"renameMaxSize", 64}});
+    const GLuint memory = Import(Bytes(4096));
+    const auto place = [&] {
+        glBindBuffer(kWrite, Gen(glGenBuffers));
+        glBufferStorageMemEXT(kWrite, 4096, memory, 0);
+    };
+    place();
+    MakeCurrent(NewContext(context), surface);
+    place();
+    const Bytes older = RandomBytes(4096), newer = RandomBytes(1000);
+    NewBuffer(kRead, older);
+    pvntest::SetPace(pvntest::Pace::WhenWaitedFor);
+    glCopyBufferSubData(kRead, kWrite, 0, 0, 4096);
+    const EGLSyncKHR fence = eglCreateSyncKHR(display, EGL_SYNC_NATIVE_FENCE_ANDROID, nullptr);
+    MakeCurrent(context, surface);
+    EXPECT_TRUE(eglWaitSyncKHR(display, fence, 0));
+    glBufferSubData(kWrite, 10, 1000, newer.data());
+    glFinish();
+    Bytes expected = older;
+    std::ranges::copy(newer, &expected[10]);
+    EXPECT_TRUE(Same(Exported(0, 4096), expected));
+}
+
 TEST_F(ExternalMemoryTest, TheExporterMayCompressTheImageAgain) {
     const GLuint memory = Import(Bytes(65536), TiledDescription(kRows, 64));
     const auto place = [&] {
