@@ -9,6 +9,7 @@
 #include "ulx/format/ulxformatutils.h"
 #include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/program/ulxprogramresult.h"
+#include "ulx/tiling/ulxbuckets.h"
 #include "ulx/tiling/ulxrenderinglayout.h"
 #include "ulx/util/ulxrounding.h"
 #include "ulx/util/ulxthreads.h"
@@ -25,6 +26,12 @@ u32 SwizzleThatUndoes(UlxChannelOrder swap, u32 swizzle) {
     u32 result = 0;
     for (u32 i = 0; i < 4; ++i) result |= (swizzle >> 3 * kFields[u32(swap)][i] & 7) << 3 * i;
     return result;
+}
+
+bool IsUsedByOthers(UlxContext& context, const UlxResource& resource, u32 slot) {
+    const UlxMutexLock lock(context.shareGroup->mutex);  // another context may be moving the image
+    const UlxGfxMem* memory = resource.GfxMem(slot);
+    return !memory || memory->IsUsedByOthers(&context);
 }
 
 }  // namespace
@@ -106,8 +113,20 @@ bool PelkFramebufferFetch::DescribeAttachment(u32 point, PelkRegTpTexMemObjDesc*
     UlxStatus status = resource->PrepareGpuAccess(&context, slot);
     // What is recorded for a window's depth buffer before it has memory will leave it compressed.
     if (status == UlxStatus::Ok && isNew) resource->HwSetSubResourceCompressed(&context, slot, true);
-    if (status == UlxStatus::Ok && point == kStencil && resource->SubResource(slot)->planeCount == 1) {
-        status = resource->Decompress(&context, slot);
+    // Samples that the image in memory doesn't have are read in GMEM only.
+    const bool inGmemOnly = attachment.samples > 1 && !multisampled;
+    if (status == UlxStatus::Ok && point == kStencil && !inGmemOnly &&
+        resource->SubResource(slot)->planeCount == 1) {
+        // A draw comes here again, as the decompression changes what is being validated. Draws like it that
+        // follow in the same access leave the buffer plain; whatever else comes between them may not, and
+        // neither may other contexts.
+        const u32 draw = context.draws.drawCallCount;
+        const bool follows = stencilFetchedBy + 1 == draw &&
+                             !context.buckets->recorded.Has(UlxRecorded::kGfxPreambleDue) &&
+                             !IsUsedByOthers(context, *resource, slot);
+        if (stencilFetchedBy != draw && !follows) status = resource->Decompress(&context, slot);
+        if (status == UlxStatus::Ok) stencilFetchedBy = draw;
+        context.hwDirtyBits |= PelkHwDirty::kStencilFetch;
     }
     if (status != UlxStatus::Ok) {
         context.SetError(status);

@@ -42,4 +42,5 @@ private:
     u32 slots = 0;
     PelkRegTpTexMemObjDesc directDescriptors[kUlxTextureSlots];
     bool singlePrimitive = false;
+    u32 stencilFetchedBy = ~0u;  // the last draw that read a packed stencil buffer
 };

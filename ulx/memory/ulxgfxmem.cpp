@@ -440,6 +440,10 @@ bool UlxGfxMem::AreOthersDoneWriting(UlxContext* context) const {
     return store->AreOthersDoneWriting(context);
 }
 
+bool UlxGfxMem::IsUsedByOthers(const UlxContext* context) const {
+    return store->IsUsedByOthers(context);
+}
+
 UlxTimestamp UlxGfxMem::CurrentTimestamp(UlxContext* context, UlxAccessType which) const {
     const UlxMemStore* chosen = Store(which);
     if (!chosen) return {};

@@ -256,6 +256,8 @@ public:
     void WaitOnTimestamp(UlxContext* context);
     // Whether nothing that other contexts write is still on its way.
     bool AreOthersDoneWriting(UlxContext* context) const;
+    // Whether any other context has ever used it.
+    bool IsUsedByOthers(const UlxContext* context) const;
 
     // The latest use by the context, or null: by any; without an id if there is none.
     UlxTimestamp CurrentTimestamp(UlxContext* context, UlxAccessType which = UlxAccessType::None) const;

@@ -473,6 +473,26 @@ TEST_P(FixedFunctions, ShadersReadTheStencilThatIsTestedBehindADispatch) {
     EXPECT_TRUE(PixelsAre(Whole(), {0, 77, 0, 255}));
 }
 
+// For that a packed buffer is decompressed, which ends the pass. A direct clear may end it, too.
+TEST_P(FixedFunctions, DrawsInARowReadTheStencilOfOnePass) {
+    NewFramebuffer(NewTexture(64, 64));
+    Attach(GL_DEPTH_STENCIL_ATTACHMENT, GL_DEPTH24_STENCIL8, 64, 64);
+    UseFragmentShader(R"(#version 320 es
+        #extension GL_ARM_shader_framebuffer_fetch_depth_stencil : require
+        out highp vec4 o;
+        void main() { o = vec4(gl_LastFragDepthARM, float(gl_LastFragStencilARM) / 255.0, 0, 1); })");
+    glEnable(GL_DEPTH_TEST);
+    glDepthFunc(GL_ALWAYS);
+    for (const uint8_t cleared : {77, 99}) {
+        glClearStencil(cleared);
+        glClear(GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+        pvntest::TakeTraffic();
+        for (int i = 0; i < 4; ++i) DrawQuad(-1, -1, 1, 1, -0.6f);
+        EXPECT_LE(pvntest::TakeTraffic().submissions, 2u);
+    }
+    EXPECT_TRUE(PixelsAre(Whole(), {51, 99, 0, 255}));
+}
+
 TEST_P(FixedFunctions, AnUploadReplacesTheStencilThatShadersHaveRead) {
     NewFramebuffer(NewTexture(64, 64));
     const GLuint texture = NewTexture(64, 64, nullptr, GL_DEPTH24_STENCIL8);
