@@ -129,10 +129,18 @@ inline void PelkState::ForEachTopic(const Written& written, const Write& write) 
 // pass and stage become constants, which takes a sixth off a draw with another program.
 [[gnu::flatten]] void PelkState::ValidateState(const UlxDrawDescriptor& draw) {
     const bool newAccess = context.buckets->recorded.Has(UlxRecorded::kGfxPreambleDue);
-    if ((newAccess || ((api.gfxDirtyBits | retryBits) & UlxRenderModes::kOfReasons)) &&
+    // The last draw had no memory for its samples. This one may need none, or there may be some again.
+    const bool lackedSamples = context.drawSkipMask & UlxDrawSkip::kMultisampleMemory;
+    context.drawSkipMask &= ~UlxDrawSkip::kMultisampleMemory;
+    if ((newAccess || lackedSamples || ((api.gfxDirtyBits | retryBits) & UlxRenderModes::kOfReasons)) &&
         context.renderModes.IsPuntToDirectRender(context)) {
+        const UlxRenderMode earlier = context.buckets->params.renderMode;
         context.buckets->ConfigurePuntToDirectRender();
-        context.buckets->recorded &= ~UlxRecorded::kForVisibility;
+        if (context.drawSkipMask & UlxDrawSkip::kMultisampleMemory) {
+            context.buckets->params.renderMode = earlier;  // the next one may do with bins
+        } else {
+            context.buckets->recorded &= ~UlxRecorded::kForVisibility;
+        }
     }
 
     Changes changes = {.dirty = std::exchange(api.gfxDirtyBits, 0) | std::exchange(retryBits, 0)};

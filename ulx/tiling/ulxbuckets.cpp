@@ -404,6 +404,7 @@ void UlxBuckets::ConfigurePuntToDirectRender(bool needsMultisampleImages) {
     framebuffer->foveationMethods &= ~UlxFoveationBit(UlxFoveationMethod::ScaledBins);
     context->drawSkipMask &= ~UlxDrawSkip::kMultisampleMemory;
     if (needsMultisampleImages && PrepareMsaaForDirectRender() != UlxStatus::Ok) {
+        context->SetError(UlxStatus::OutOfMemory);
         context->drawSkipMask |= UlxDrawSkip::kMultisampleMemory;
     }
 }

@@ -58,7 +58,7 @@ public:
     // What comes next for the draw framebuffer, in the middle of its access, goes to a new bucket; may flush.
     void ForceNewBucketForCurrentRendering(UlxBucketEndReason reason);
     // The draw or dispatch at hand can't be rendered in bins. Draws also need what PrepareMsaaForDirectRender
-    // provides. When that fails, UlxDrawSkip::kMultisampleMemory is set.
+    // provides. When that fails, the context reports it and UlxDrawSkip::kMultisampleMemory is set.
     void ConfigurePuntToDirectRender(bool needsMultisampleImages = true);
     // Gives the draw framebuffer the images that direct rendering needs where GMEM would hold more samples
     // than an attachment.

@@ -352,6 +352,32 @@ TEST_F(GlTest, ADrawThatIsGivenUpCostsNothingElse) {
     }
 }
 
+// Bins have the samples in GMEM. What can't be binned needs memory for them.
+TEST_F(GlTest, ALackOfMemoryForSamplesCostsOnlyTheDrawsThatNeedIt) {
+    constexpr int kSide = 256, kSamples = 4;
+    Restart({.width = kSide, .height = kSide});
+    const auto draw = [&](Rgba color, Stages stages, GLenum error) {
+        DrawRect(Whole(), color, 0, stages);
+        EXPECT_EQ(glGetError(), error);
+    };
+    const GLuint framebuffer = BindNewFramebuffer();
+    glFramebufferTexture2DMultisampleEXT(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D,
+                                         NewTexture(kSide, kSide), 0, kSamples);
+    for (const GLuint next : {framebuffer, 0u}) {
+        glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
+        Clear(kBlue);
+        pvntest::SetLargestAllocation(kSide * kSide * sizeof(Rgba) * kSamples - 1);
+        draw(kRed, Stages::Geometry, GL_OUT_OF_MEMORY);
+        glBindFramebuffer(GL_FRAMEBUFFER, next);
+        draw(kGreen, Stages::None, GL_NO_ERROR);
+        EXPECT_TRUE(PixelsAre(Whole(), kGreen)) << next;
+        pvntest::SetLargestAllocation(~0u);
+    }
+    glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
+    draw(kRed, Stages::Geometry, GL_NO_ERROR);
+    EXPECT_TRUE(PixelsAre(Whole(), kRed));
+}
+
 // A copy of a part needs the samples of the whole picture, which end with a frame that has resolved them.
 TEST_F(GlTest, APictureOutlastsALostCopyIntoItsSamples) {
     Restart({.window = true});
