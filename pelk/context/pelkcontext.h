@@ -242,7 +242,8 @@ private:
     void Draw(const UlxDrawDescriptor& draw);
     u32 DrawInitiator(const UlxDrawDescriptor& draw) const;
 
-    u32 stateGroupMask = 0;           // a bit for each group that is in use
-    UlxGfxMem* syncMemory = nullptr;  // events with an address write here
+    bool dispatchesSeeColors = false;  // that the draws before them have rendered
+    u32 stateGroupMask = 0;            // a bit for each group that is in use
+    UlxGfxMem* syncMemory = nullptr;   // events with an address write here
     u32 syncCounter = 0;
 };

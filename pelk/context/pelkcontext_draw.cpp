@@ -29,14 +29,18 @@ u32 PrimitiveCode(UlxPrimType type) {
     return type <= UlxPrimType::Patches32 ? kFirstPatchCode + u32(type) - u32(UlxPrimType::Patches1) : 0;
 }
 
+bool IsAttached(const UlxContext* context, const UlxResource* resource) {
+    const UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
+    if (!framebuffer) return false;
+    for (u32 point : UlxAttachmentPoints(framebuffer->attached))
+        if (framebuffer->attachments[point].resource == resource) return true;
+    return false;
+}
+
 // By this submission. The surfaces of the open access aren't referenced yet.
 bool IsRendered(UlxContext* context, const UlxResource* resource, u32 firstLevel, u32 lastLevel) {
-    const UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
-    if (UlxDraw::FollowsDraw(context) && framebuffer) {
-        for (u32 point : UlxAttachmentPoints(framebuffer->attached))
-            if (framebuffer->attachments[point].resource == resource) return true;
-    }
-    return resource->IsGfxMemWriteReferenced(context, firstLevel, lastLevel);
+    return (UlxDraw::FollowsDraw(context) && IsAttached(context, resource)) ||
+           resource->IsGfxMemWriteReferenced(context, firstLevel, lastLevel);
 }
 
 // The caches that hold what this submission has rendered to textures.
@@ -62,6 +66,18 @@ RenderedTextures FindRenderedTextures(UlxContext* context, const UlxLinkedProgra
     for (const UlxImageUnit& unit : std::span(context->api.imageUnits, context->api.imageUnitsUsed))
         add(unit.texture, unit.level, unit.level);
     return found;
+}
+
+// Whether the bucket's draws have rendered to what an image unit has. Other buckets end with a flush.
+bool IsAnyImageDrawn(UlxContext* context) {
+    const UlxRenderBucket* bucket = context->buckets->BucketOf(context->api.drawFramebuffer);
+    const u32 draws = context->buckets->params.heuristics.draws + (bucket ? bucket->heuristics.draws : 0);
+    if (draws == 0) return false;
+    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the textures
+    return std::ranges::any_of(std::span(context->api.imageUnits, context->api.imageUnitsUsed),
+                               [=](const UlxImageUnit& unit) {
+                                   return unit.texture && IsAttached(context, unit.texture->resource);
+                               });
 }
 
 // Whether the draws that follow a dispatch render to what it may still read.
@@ -268,15 +284,20 @@ void PelkContext::HwValidateComputeState() {
 void PelkContext::HwPreDispatch() {
     const UlxCmdBufType type = UlxDraw::DispatchStream(this);
     if (gpuScope) gpuScope->PreWork(type);
+    const bool imagesChanged = state->compute.TakeImageChange();
+    RenderedTextures rendered;
     if (state->compute.TakeTextureChange() || UlxDraw::FollowsDraw(this)) {
-        const RenderedTextures rendered =
-            FindRenderedTextures(this, *api.pipeline->Program(UlxShaderStage::Compute));
-        if (rendered.color) InsertSyncEvent(type, Pm4Event::ColorCacheFlush);
-        if (rendered.depth) InsertSyncEvent(type, Pm4Event::DepthCacheFlush);
-        if (rendered.color || rendered.depth) {
-            HwInsertCacheInvalidate(type, 0, 0);
-            HwInsertWaitForIdle(type);
-        }
+        rendered = FindRenderedTextures(this, *api.pipeline->Program(UlxShaderStage::Compute));
+        dispatchesSeeColors = rendered.color;
+    } else if (imagesChanged && !dispatchesSeeColors) {
+        // The first dispatch behind the draws has done without it.
+        rendered.color = dispatchesSeeColors = IsAnyImageDrawn(this);
+    }
+    if (rendered.color) InsertSyncEvent(type, Pm4Event::ColorCacheFlush);
+    if (rendered.depth) InsertSyncEvent(type, Pm4Event::DepthCacheFlush);
+    if (rendered.color || rendered.depth) {
+        HwInsertCacheInvalidate(type, 0, 0);
+        HwInsertWaitForIdle(type);
     }
     if (UlxDraw::FollowsDraw(this) && preemption->HasCheckpoints() &&
         PelkCsPreemptionLevel(settings->csPreemptionLevel) != PelkCsPreemptionLevel::None) {
@@ -318,6 +339,9 @@ void PelkContext::HwPostDispatch() {
 }
 
 void PelkContext::HwGenerateComputePreamble() {
-    Pm4EmitAll(cmdMgr, ComputePreamble, [&](Pm4Writer& out) { globalCounters->WriteBlockAddresses(out); });
+    Pm4EmitAll(cmdMgr, ComputePreamble, [&](Pm4Writer& out) {
+        globalCounters->WriteBlockAddresses(out);
+        WriteCacheInvalidate(out);  // a camera or another process may have written to memory of its own
+    });
     state->compute.WriteCurrentCsStates(ComputePreamble);
 }

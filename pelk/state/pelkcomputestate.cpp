@@ -29,6 +29,7 @@ void PelkComputeState::ValidateComputeState(UlxCmdBufType type) {
         state.textures.ValidateTexSamplers(kWork);
         texturesChanged = true;
     }
+    if (dirty & kImages) imagesChanged = true;
 
     if (program) {
         WriteShaderControlRegs(type);

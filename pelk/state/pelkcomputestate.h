@@ -13,6 +13,7 @@ public:
     void ValidateComputeState(UlxCmdBufType type);
     // Whether the last validation has found other textures; true once.
     bool TakeTextureChange() { return std::exchange(texturesChanged, false); }
+    bool TakeImageChange() { return std::exchange(imagesChanged, false); }
     // Writes all of it.
     void WriteCurrentCsStates(UlxCmdBufType type);
 
@@ -25,4 +26,5 @@ private:
 
     u32 retryBits = 0;  // UlxComputeDirty: what a failed validation has left undone
     bool texturesChanged = false;
+    bool imagesChanged = false;
 };

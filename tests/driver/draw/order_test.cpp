@@ -59,15 +59,22 @@ TEST_P(OrderTest, ADispatchReadsWhatDrawsRender) {
     glBindImageTexture(0, texture, 0, GL_FALSE, 0, GL_READ_ONLY, GL_RGBA8);
     NewIndexedBuffer(GL_SHADER_STORAGE_BUFFER, 1, Words(4));
     const char result[] = "layout(std430, binding = 1) buffer B { vec4 v; };";
+    const GLuint nothing = BuildCompute("buffer B { vec4 v; };", "");
     for (GLuint program :
          {BuildCompute(std::string(result) + "layout(binding = 0) uniform highp sampler2D t;",
                        "v = texelFetch(t, ivec2(3), 0);"),
           BuildCompute(std::string(result) + "layout(binding = 0, rgba8) readonly uniform highp image2D t;",
                        "v = imageLoad(t, ivec2(3));")}) {
-        for (int round = 0; round < 3; ++round) {
+        for (int round = 0; round < 4; ++round) {
             BindTarget(target);
             DrawRect({0, 0, 100, 100}, kRed);
             if (round == 1) BindTarget(0);
+            if (round == 3) {
+                // The first dispatch behind the draw has another image.
+                glBindImageTexture(0, 0, 0, GL_FALSE, 0, GL_READ_ONLY, GL_RGBA8);
+                Dispatch(nothing);
+                glBindImageTexture(0, texture, 0, GL_FALSE, 0, GL_READ_ONLY, GL_RGBA8);
+            }
             Dispatch(program);
             glMemoryBarrier(GL_SHADER_STORAGE_BARRIER_BIT);
         }

@@ -96,6 +96,26 @@ TEST_F(ExternalMemoryTest, BuffersLieAtTheirOffsetsAndOutliveTheObject) {
     EXPECT_TRUE(Same(CopyOf(kRead, 16), Bytes(bytes.end() - 16, bytes.end())));
 }
 
+// Nothing tells the driver of it. If a cache could still have the older words, the GPU stand-in reports that.
+TEST_F(ExternalMemoryTest, DispatchesReadWhatTheExporterHasWritten) {
+    const GLuint memory = Import(Bytes(4096));
+    glBindBufferBase(GL_UNIFORM_BUFFER, 0, 100);
+    glBufferStorageMemEXT(GL_UNIFORM_BUFFER, 16, memory, 0);
+    NewIndexedBuffer(GL_SHADER_STORAGE_BUFFER, 0, {0});
+    glUseProgram(
+        BuildProgram({{GL_COMPUTE_SHADER,
+                       "layout(local_size_x = 1) in; uniform U { uint from; }; buffer B { uint to; };"
+                       "void main() { to = from; }"}}));
+    Bytes written;
+    for (const uint8_t value : {1, 2}) {
+        written.assign(4, value);
+        EXPECT_EQ(pwrite(fd, written.data(), written.size(), 0), 4);
+        glDispatchCompute(1, 1, 1);
+        glFinish();
+    }
+    EXPECT_TRUE(Same(Contents(GL_SHADER_STORAGE_BUFFER), written));
+}
+
 TEST_F(ExternalMemoryTest, TexturesFollowTheExportersDescriptionIfItIsSound) {
     struct Case {
         uint32_t offset, pitch;  // described
