@@ -419,7 +419,8 @@ UlxStatus UlxBackBuffers::SwapBuffers() {
     context->binLog.Swap(context->submit.frame);
     BeginSwap();
     UlxTiledRegion& region = *context->tiledRegion;
-    const bool tiled = region.IsActive();
+    // A layer's picture doesn't end with the frame, and so its region goes on.
+    const bool tiled = region.IsActive() && context->api.drawFramebuffer->IsDefault();
     const UlxRect tile = region.Tile();
     const GLbitfield startMask = region.StartMask();
     if (tiled) region.EndTileRender(UlxTiledRegion::kPreserveAll);

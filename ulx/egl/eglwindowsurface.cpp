@@ -271,7 +271,8 @@ bool EglWindowSurface::PerformContextSwapOperation(EglContext& eglContext, UlxTi
                                                    EglResourceAccessInfo* access) const {
     UlxContext& context = *eglContext.GetUlxContext();
     UlxTimestamp tileRender;
-    if (frame.damageRegionSet && context.tiledRegion->IsActive()) {
+    if (frame.damageRegionSet && context.tiledRegion->IsActive() &&
+        context.api.drawFramebuffer->IsDefault()) {
         tileRender = context.cmdMgr->CurrentTimestamp();
         context.backBuffers->BeginSwap();
         context.tiledRegion->EndTileRender(GL_COLOR_BUFFER_BIT0_TOVN);

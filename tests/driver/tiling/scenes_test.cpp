@@ -580,6 +580,26 @@ TEST_F(GlTest, ARegionGoesOnWithDepthAndColoursBehindACopy) {
     }
 }
 
+// Only the window's frame ends there, and with it the damage region.
+TEST_F(GlTest, ALayersRegionGoesOnBehindASwap) {
+    Restart({.window = true});
+    NewFramebuffer(NewTexture(64, 64));
+    Attach(GL_DEPTH_ATTACHMENT, GL_DEPTH_COMPONENT24, 64, 64);
+    glEnable(GL_DEPTH_TEST);
+    for (const bool isWindowDamaged : {true, false}) {
+        EGLint age, whole[] = {0, 0, 64, 64};
+        ASSERT_TRUE(eglQuerySurface(display, surface, EGL_BUFFER_AGE_KHR, &age));
+        ASSERT_TRUE(eglSetDamageRegionKHR(display, surface, whole, isWindowDamaged));
+        glStartTilingTOVN(0, 0, 64, 64, 0);
+        glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+        DrawRect({0, 0, 32, 64}, kRed, -0.5f);
+        Swap();
+        DrawRect(Whole(), kGreen);
+        glEndTilingTOVN(GL_COLOR_BUFFER_BIT0_TOVN);
+        EXPECT_TRUE(PixelsAre({0, 0, 32, 64}, kRed, kGreen)) << isWindowDamaged;
+    }
+}
+
 // The clear of the tile may have been widened to the resolve engine's grid.
 TEST_P(ScenesTest, ABlitIntoATiledRegionLeavesTheRestAlone) {
     NewFramebuffer(NewTexture(1, 1, &kGreen));
