@@ -91,8 +91,7 @@ void UlxBackBuffers::SetSurfaces(EglSurface* draw, EglSurface* read) {
 
 void UlxBackBuffers::ReleaseSurfaces() {
     UlxTiledRegion& region = *context->tiledRegion;
-    if (region.IsActive() && context->api.drawFramebuffer->IsDefault())
-        region.EndTileRender(UlxTiledRegion::kPreserveAll);
+    if (region.IsInWindow()) region.EndTileRender(UlxTiledRegion::kPreserveAll);
     // The surfaces may be destroyed next, or go to another context, so work on their buffers can't stay
     // unsubmitted, whatever the settings say about flushes.
     if (IsAnyAcquired() && !context->lost) {
@@ -420,7 +419,7 @@ UlxStatus UlxBackBuffers::SwapBuffers() {
     BeginSwap();
     UlxTiledRegion& region = *context->tiledRegion;
     // A layer's picture doesn't end with the frame, and so its region goes on.
-    const bool tiled = region.IsActive() && context->api.drawFramebuffer->IsDefault();
+    const bool tiled = region.IsInWindow();
     const UlxRect tile = region.Tile();
     const GLbitfield startMask = region.StartMask();
     if (tiled) region.EndTileRender(UlxTiledRegion::kPreserveAll);

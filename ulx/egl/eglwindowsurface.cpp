@@ -271,8 +271,7 @@ bool EglWindowSurface::PerformContextSwapOperation(EglContext& eglContext, UlxTi
                                                    EglResourceAccessInfo* access) const {
     UlxContext& context = *eglContext.GetUlxContext();
     UlxTimestamp tileRender;
-    if (frame.damageRegionSet && context.tiledRegion->IsActive() &&
-        context.api.drawFramebuffer->IsDefault()) {
+    if (frame.damageRegionSet && context.tiledRegion->IsInWindow()) {
         tileRender = context.cmdMgr->CurrentTimestamp();
         context.backBuffers->BeginSwap();
         context.tiledRegion->EndTileRender(GL_COLOR_BUFFER_BIT0_TOVN);

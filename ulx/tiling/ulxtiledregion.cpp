@@ -30,6 +30,10 @@ void UlxTiledRegion::StartTileRender(const UlxRect& newTile, GLbitfield preserve
     NoteFramebufferSize();
 }
 
+bool UlxTiledRegion::IsInWindow() const {
+    return active && context->api.drawFramebuffer->IsDefault();
+}
+
 bool UlxTiledRegion::BeganEmpty() const {
     return PreservedBy(startMask) == 0;
 }

@@ -19,6 +19,8 @@ public:
     void NoteFramebufferSize();
 
     bool IsActive() const { return active; }
+    // Whether it confines what is drawn to the default framebuffer, not to a layer.
+    bool IsInWindow() const;
     // In window coordinates.
     const UlxRect& Tile() const { return tile; }
     bool CoversFramebuffer() const { return coversFramebuffer; }
