@@ -23,6 +23,12 @@ constexpr u32 kRetry = 1u << 1;         // the last validation ran out of memory
 constexpr u32 kStencilFetch = 1u << 2;  // what the last draw has read may be compressed by now
 }  // namespace PelkHwDirty
 
+// The caches of the render targets.
+struct PelkRenderedCaches {
+    bool color = false;
+    bool depth = false;
+};
+
 // Room for commands, as the CPU and the GPU see it.
 struct PelkStateSpace {
     u32* words = nullptr;
@@ -242,8 +248,8 @@ private:
     void Draw(const UlxDrawDescriptor& draw);
     u32 DrawInitiator(const UlxDrawDescriptor& draw) const;
 
-    bool dispatchesSeeColors = false;  // that the draws before them have rendered
-    u32 stateGroupMask = 0;            // a bit for each group that is in use
-    UlxGfxMem* syncMemory = nullptr;   // events with an address write here
+    PelkRenderedCaches flushedForDispatches;  // since the last draw
+    u32 stateGroupMask = 0;                   // a bit for each group that is in use
+    UlxGfxMem* syncMemory = nullptr;          // events with an address write here
     u32 syncCounter = 0;
 };

@@ -6,10 +6,9 @@
 #include "pelk/shader/pelkbufferrange.h"
 #include "pelk/state/pelkstate.h"
 #include "pelk/tiling/pelktiling.h"
+#include "ulx/context/ulxmemoryuses.h"
 #include "ulx/context/ulxsharegroup.h"
-#include "ulx/context/ulxtextureunits.h"
 #include "ulx/device/ulxsettings.h"
-#include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/object/ulxbufferobject.h"
 #include "ulx/object/ulxtransformfeedback.h"
 #include "ulx/tiling/ulxbuckets.h"
@@ -29,55 +28,21 @@ u32 PrimitiveCode(UlxPrimType type) {
     return type <= UlxPrimType::Patches32 ? kFirstPatchCode + u32(type) - u32(UlxPrimType::Patches1) : 0;
 }
 
-bool IsAttached(const UlxContext* context, const UlxResource* resource) {
+// The caches in which the bucket's draws may have left what the coming dispatch reads. Other buckets and
+// earlier submissions have ended with a flush.
+PelkRenderedCaches FindRenderedCaches(UlxContext* context) {
+    PelkRenderedCaches found;
     const UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
-    if (!framebuffer) return false;
-    for (u32 point : UlxAttachmentPoints(framebuffer->attached))
-        if (framebuffer->attachments[point].resource == resource) return true;
-    return false;
-}
-
-// By this submission. The surfaces of the open access aren't referenced yet.
-bool IsRendered(UlxContext* context, const UlxResource* resource, u32 firstLevel, u32 lastLevel) {
-    return (UlxDraw::FollowsDraw(context) && IsAttached(context, resource)) ||
-           resource->IsGfxMemWriteReferenced(context, firstLevel, lastLevel);
-}
-
-// The caches that hold what this submission has rendered to textures.
-struct RenderedTextures {
-    bool color = false;
-    bool depth = false;
-};
-RenderedTextures FindRenderedTextures(UlxContext* context, const UlxLinkedProgram& program) {
-    RenderedTextures found;
-    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the textures
-    const auto add = [&](const UlxTextureObject* texture, u32 firstLevel, u32 lastLevel) {
-        const UlxSubResource* image = texture ? texture->Image(firstLevel) : nullptr;
-        if (!image || !IsRendered(context, texture->resource, image->level, lastLevel)) return;
-        const UlxPixelFormatInfo& format = UlxPixelInfo(image->format.pixelFormat);
-        (format.HasDepthOrStencil() ? found.depth : found.color) = true;
-    };
-    const UlxActiveSamplerInfo& samplers = program.tables->samplers;
-    for (const UlxSamplerDesc& sampler : std::span(samplers.descs, samplers.count)) {
-        const UlxTextureObject* texture = UlxTextureUnits::CompleteTexture(context, sampler);
-        if (texture) add(texture, texture->BaseLevel(), texture->MaxRequiredLevel());
-    }
-    if (!program.tables->usesStorageResources) return found;
-    for (const UlxImageUnit& unit : std::span(context->api.imageUnits, context->api.imageUnitsUsed))
-        add(unit.texture, unit.level, unit.level);
+    if (!framebuffer || !context->buckets->recorded.Has(UlxRecorded::kDraw)) return found;
+    (void)UlxDispatchUses(context, false, [&](const UlxMemoryUse& use) {
+        for (u32 point : UlxAttachmentPoints(use.isImage ? framebuffer->attached : 0)) {
+            const UlxFramebufferAttachment& attachment = framebuffer->attachments[point];
+            if (attachment.resource && attachment.resource->GfxMem(attachment.slot) == use.memory)
+                (point < kUlxDepthPoint ? found.color : found.depth) = true;
+        }
+        return found.color && found.depth;
+    });
     return found;
-}
-
-// Whether the bucket's draws have rendered to what an image unit has. Other buckets end with a flush.
-bool IsAnyImageDrawn(UlxContext* context) {
-    const UlxRenderBucket* bucket = context->buckets->BucketOf(context->api.drawFramebuffer);
-    const u32 draws = context->buckets->params.heuristics.draws + (bucket ? bucket->heuristics.draws : 0);
-    if (draws == 0) return false;
-    const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be moving the textures
-    return std::ranges::any_of(std::span(context->api.imageUnits, context->api.imageUnitsUsed),
-                               [=](const UlxImageUnit& unit) {
-                                   return unit.texture && IsAttached(context, unit.texture->resource);
-                               });
 }
 
 // Whether the draws that follow a dispatch render to what it may still read.
@@ -284,14 +249,15 @@ void PelkContext::HwValidateComputeState() {
 void PelkContext::HwPreDispatch() {
     const UlxCmdBufType type = UlxDraw::DispatchStream(this);
     if (gpuScope) gpuScope->PreWork(type);
-    const bool imagesChanged = state->compute.TakeImageChange();
-    RenderedTextures rendered;
-    if (state->compute.TakeTextureChange() || UlxDraw::FollowsDraw(this)) {
-        rendered = FindRenderedTextures(this, *api.pipeline->Program(UlxShaderStage::Compute));
-        dispatchesSeeColors = rendered.color;
-    } else if (imagesChanged && !dispatchesSeeColors) {
-        // The first dispatch behind the draws has done without it.
-        rendered.color = dispatchesSeeColors = IsAnyImageDrawn(this);
+    // What has been flushed since the last draw needn't be again.
+    const bool followsDraw = UlxDraw::FollowsDraw(this);
+    if (followsDraw) flushedForDispatches = {};
+    PelkRenderedCaches rendered;
+    if (state->compute.TakeImageChange() || followsDraw) {
+        const PelkRenderedCaches found = FindRenderedCaches(this);
+        rendered = {found.color && !flushedForDispatches.color, found.depth && !flushedForDispatches.depth};
+        flushedForDispatches.color |= found.color;
+        flushedForDispatches.depth |= found.depth;
     }
     if (rendered.color) InsertSyncEvent(type, Pm4Event::ColorCacheFlush);
     if (rendered.depth) InsertSyncEvent(type, Pm4Event::DepthCacheFlush);

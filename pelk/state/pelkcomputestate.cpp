@@ -25,11 +25,8 @@ void PelkComputeState::ValidateComputeState(UlxCmdBufType type) {
         return;
     }
     const bool lengths = blocks && state.storage.ValidateBufferBlocks(kWork);
-    if (dirty & kTextures) {
-        state.textures.ValidateTexSamplers(kWork);
-        texturesChanged = true;
-    }
-    if (dirty & kImages) imagesChanged = true;
+    if (dirty & kTextures) state.textures.ValidateTexSamplers(kWork);
+    if (dirty & (kTextures | kImages)) imagesChanged = true;
 
     if (program) {
         WriteShaderControlRegs(type);

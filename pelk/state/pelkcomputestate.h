@@ -11,8 +11,7 @@ public:
 
     // Takes UlxApiState::computeDirtyBits and writes what has changed into `type`.
     void ValidateComputeState(UlxCmdBufType type);
-    // Whether the last validation has found other textures; true once.
-    bool TakeTextureChange() { return std::exchange(texturesChanged, false); }
+    // Whether the last validation has found other textures or images; true once.
     bool TakeImageChange() { return std::exchange(imagesChanged, false); }
     // Writes all of it.
     void WriteCurrentCsStates(UlxCmdBufType type);
@@ -25,6 +24,5 @@ private:
     void WriteComputeShader(UlxCmdBufType type);
 
     u32 retryBits = 0;  // UlxComputeDirty: what a failed validation has left undone
-    bool texturesChanged = false;
     bool imagesChanged = false;
 };

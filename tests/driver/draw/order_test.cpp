@@ -24,6 +24,15 @@ protected:
         glViewport(0, 0, kSize, kSize);
         return texture;
     }
+    // Another texture with the same image, which stays bound.
+    GLuint NewNameOf(GLuint texture) {
+        const EGLImageKHR image = eglCreateImageKHR(display, context, EGL_GL_TEXTURE_2D_KHR,
+                                                    EGLClientBuffer(uintptr_t(texture)), nullptr);
+        const GLuint name = BindNewTexture(GL_TEXTURE_2D);
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+        glEGLImageTargetTexture2DOES(GL_TEXTURE_2D, image);
+        return name;
+    }
     static void BindTarget(GLuint framebuffer) {
         glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
         glViewport(0, 0, framebuffer ? kSize : 64, framebuffer ? kSize : 64);
@@ -52,11 +61,6 @@ protected:
 };
 
 TEST_P(OrderTest, ADispatchReadsWhatDrawsRender) {
-    const GLuint texture = BindNewTexture(GL_TEXTURE_2D);
-    glTexStorage2D(GL_TEXTURE_2D, 1, GL_RGBA8, kSize, kSize);
-    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
-    const GLuint target = NewFramebuffer(texture);
-    glBindImageTexture(0, texture, 0, GL_FALSE, 0, GL_READ_ONLY, GL_RGBA8);
     NewIndexedBuffer(GL_SHADER_STORAGE_BUFFER, 1, Words(4));
     const char result[] = "layout(std430, binding = 1) buffer B { vec4 v; };";
     const GLuint nothing = BuildCompute("buffer B { vec4 v; };", "");
@@ -65,11 +69,17 @@ TEST_P(OrderTest, ADispatchReadsWhatDrawsRender) {
                        "v = texelFetch(t, ivec2(3), 0);"),
           BuildCompute(std::string(result) + "layout(binding = 0, rgba8) readonly uniform highp image2D t;",
                        "v = imageLoad(t, ivec2(3));")}) {
-        for (int round = 0; round < 4; ++round) {
+        GLuint texture = BindNewTexture(GL_TEXTURE_2D);
+        glTexStorage2D(GL_TEXTURE_2D, 1, GL_RGBA8, kSize, kSize);
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+        const GLuint target = NewFramebuffer(texture);
+        glBindImageTexture(0, texture, 0, GL_FALSE, 0, GL_READ_ONLY, GL_RGBA8);
+        for (int round = 0; round < 5; ++round) {
+            if (round == 4) texture = NewNameOf(texture);
             BindTarget(target);
             DrawRect({0, 0, 100, 100}, kRed);
             if (round == 1) BindTarget(0);
-            if (round == 3) {
+            if (round >= 3) {
                 // The first dispatch behind the draw has another image.
                 glBindImageTexture(0, 0, 0, GL_FALSE, 0, GL_READ_ONLY, GL_RGBA8);
                 Dispatch(nothing);
@@ -80,6 +90,29 @@ TEST_P(OrderTest, ADispatchReadsWhatDrawsRender) {
         }
         glFinish();
     }
+}
+
+TEST_P(OrderTest, ADrawIsFlushedOnceForAllDispatchesThatHandItsPictureOn) {
+    const GLuint pass = BuildCompute(
+        "layout(binding = 0, rgba8) readonly uniform highp image2D from;"
+        "layout(binding = 1, rgba8) writeonly uniform highp image2D to;",
+        "imageStore(to, ivec2(3), imageLoad(from, ivec2(3)));");
+    const auto flushes = [&](int dispatches) {
+        GLuint from = NewTarget();
+        pvntest::StartLog();
+        DrawRect({0, 0, 100, 100}, kRed);
+        while (dispatches--) {
+            const GLuint to = NewTexture(kSize, kSize);
+            glBindImageTexture(0, from, 0, GL_FALSE, 0, GL_READ_ONLY, GL_RGBA8);
+            glBindImageTexture(1, to, 0, GL_FALSE, 0, GL_WRITE_ONLY, GL_RGBA8);
+            Dispatch(pass);
+            glMemoryBarrier(GL_SHADER_IMAGE_ACCESS_BARRIER_BIT);
+            from = to;
+        }
+        glFinish();
+        return pvntest::TakeLog().Count(Pm4Event::ColorCacheFlush);
+    };
+    EXPECT_EQ(flushes(2), flushes(6));
 }
 
 // The barrier comes before a command that has nothing to do with the buffer.
