@@ -19,8 +19,7 @@ class UlxGfxMem;
 // PelkContext::hwDirtyBits: why the next draw is validated even if no GL state has changed.
 namespace PelkHwDirty {
 constexpr u32 kLrz = 1u << 0;
-constexpr u32 kRetry = 1u << 1;         // the last validation ran out of memory
-constexpr u32 kStencilFetch = 1u << 2;  // what the last draw has read may be compressed by now
+constexpr u32 kRetry = 1u << 1;  // the last validation ran out of memory
 }  // namespace PelkHwDirty
 
 // The caches of the render targets.

@@ -192,6 +192,13 @@ void PelkContext::HwDrawIndirect(const UlxDrawDescriptor& draw, u64 offset) {
 }
 
 void PelkContext::HwPostDraw() {
+    // Packed stencil was decompressed for its reader, and stays so until a draw writes to the buffer.
+    constexpr u32 kTested = UlxFramebufferAttachments::kDepth | UlxFramebufferAttachments::kStencil;
+    if (state->fetch.HasReadPackedStencil(draws.drawCallCount)) {
+        api.gfxDirtyBits |= UlxGfxDirty::kFramebufferFetch;
+    } else if (!(draws.effects.written & kTested) && !buckets->recorded.Has(UlxRecorded::kGfxPreambleDue)) {
+        state->fetch.PassOnPackedStencil(draws.drawCallCount);
+    }
     if (stateBuffer) stateBuffer->ClearDirty();
     if (settings->debugColorCacheFlushAfterDraw) InsertSyncEvent(Render, Pm4Event::ColorCacheFlush);
     if (settings->debugDepthCacheFlushAfterDraw) InsertSyncEvent(Render, Pm4Event::DepthCacheFlush);

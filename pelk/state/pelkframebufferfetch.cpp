@@ -101,6 +101,31 @@ void PelkFramebufferFetch::ValidateFbFetchMemObjsForTexLocation(u32 slot, u32 at
     if (context.renderModes.standard != UlxRenderMode::Direct) PointAtGmem(attachment, &descriptor);
 }
 
+UlxStatus PelkFramebufferFetch::PrepareImage(UlxResource* resource, u32 slot, bool asStencil) {
+    const bool isNew = !resource->GfxMem(slot);
+    ULX_TRY(resource->PrepareGpuAccess(&context, slot));
+    // What is recorded for a window's depth buffer before it has memory will leave it compressed.
+    if (isNew) resource->HwSetSubResourceCompressed(&context, slot, true);
+    if (!asStencil || !resource->HwCompressionEnabled(slot) || resource->SubResource(slot)->planeCount != 1)
+        return UlxStatus::Ok;
+    // The stencil of scaled bins is read in GMEM: to be decompressed, it would have to be stored, and such a
+    // pass isn't scaled.
+    const bool isScaled = context.renderModes.standard != UlxRenderMode::Direct &&
+                          Framebuffer().foveationMethods & UlxFoveationBit(UlxFoveationMethod::ScaledBins);
+    // A draw comes here again, as the decompression changes what is being validated. In the same access the
+    // buffer stays plain for the next reader, if the draws between them write neither depth nor stencil.
+    // Whatever else comes between them may compress it, and so may other contexts.
+    const u32 draw = context.draws.drawCallCount;
+    const bool follows = stencilFetchedBy + 1 == draw &&
+                         !context.buckets->recorded.Has(UlxRecorded::kGfxPreambleDue) &&
+                         !IsUsedByOthers(context, *resource, slot);
+    if (!isScaled && stencilFetchedBy != draw && !follows) ULX_TRY(resource->Decompress(&context, slot));
+    stencilFetchedBy = draw;
+    // The stores of bins compress it again.
+    resource->HwSetSubResourceCompressed(&context, slot, true);
+    return UlxStatus::Ok;
+}
+
 // Describes the image in memory, not its copy in GMEM.
 bool PelkFramebufferFetch::DescribeAttachment(u32 point, PelkRegTpTexMemObjDesc* descriptor) {
     const UlxFramebufferAttachment& attachment = Framebuffer().attachments[point];
@@ -109,26 +134,10 @@ bool PelkFramebufferFetch::DescribeAttachment(u32 point, PelkRegTpTexMemObjDesc*
     UlxResource* resource = multisampled ? multisampled : attachment.resource;
     const u32 slot = multisampled ? 0 : attachment.slot;
 
-    const bool isNew = !resource->GfxMem(slot);
-    UlxStatus status = resource->PrepareGpuAccess(&context, slot);
-    // What is recorded for a window's depth buffer before it has memory will leave it compressed.
-    if (status == UlxStatus::Ok && isNew) resource->HwSetSubResourceCompressed(&context, slot, true);
     // Samples that the image in memory doesn't have are read in GMEM only.
-    const bool inGmemOnly = attachment.samples > 1 && !multisampled;
-    if (status == UlxStatus::Ok && point == kStencil && !inGmemOnly &&
-        resource->SubResource(slot)->planeCount == 1) {
-        // A draw comes here again, as the decompression changes what is being validated. Draws like it that
-        // follow in the same access leave the buffer plain; whatever else comes between them may not, and
-        // neither may other contexts.
-        const u32 draw = context.draws.drawCallCount;
-        const bool follows = stencilFetchedBy + 1 == draw &&
-                             !context.buckets->recorded.Has(UlxRecorded::kGfxPreambleDue) &&
-                             !IsUsedByOthers(context, *resource, slot);
-        if (stencilFetchedBy != draw && !follows) status = resource->Decompress(&context, slot);
-        if (status == UlxStatus::Ok) stencilFetchedBy = draw;
-        context.hwDirtyBits |= PelkHwDirty::kStencilFetch;
-    }
-    if (status != UlxStatus::Ok) {
+    const bool inMemory = attachment.samples <= 1 || multisampled;
+    if (const UlxStatus status = PrepareImage(resource, slot, point == kStencil && inMemory);
+        status != UlxStatus::Ok) {
         context.SetError(status);
         return false;
     }
@@ -146,8 +155,6 @@ bool PelkFramebufferFetch::DescribeAttachment(u32 point, PelkRegTpTexMemObjDesc*
          .depthStencilMode = GLenum(point == kStencil ? GL_STENCIL_INDEX : GL_DEPTH_COMPONENT)},
         descriptor);
     if (!api.framebufferSrgb) PelkTextureDesc::kSrgb.Set(descriptor->format, false);
-    // The stores of bins compress again what was decompressed above.
-    if (point == kStencil) resource->HwSetSubResourceCompressed(&context, slot, true);
     return true;
 }
 

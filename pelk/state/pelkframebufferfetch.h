@@ -20,6 +20,12 @@ public:
     bool ValidateFramebufferFetchTexSamplers();
     bool DisableSinglePrimRenderMode();  // for a shader that reads none
     bool IsSinglePrimitive() const { return singlePrimitive; }
+    // Whether that draw has read stencil which may be compressed again when the next one reads it.
+    bool HasReadPackedStencil(u32 draw) const { return stencilFetchedBy == draw; }
+    // That draw has read none, and has written neither depth nor stencil.
+    void PassOnPackedStencil(u32 draw) {
+        if (stencilFetchedBy + 1 == draw) stencilFetchedBy = draw;
+    }
 
     // The texture slots with attachments, a bit each, and their descriptors for direct rendering.
     u32 Slots() const { return slots; }
@@ -36,11 +42,12 @@ private:
     bool SetSinglePrimRenderMode(bool on) { return std::exchange(singlePrimitive, on) != on; }
     bool DrawWrites(u32 attachment) const;
     void ValidateFbFetchMemObjsForTexLocation(u32 slot, u32 attachment);
+    UlxStatus PrepareImage(UlxResource* resource, u32 slot, bool asStencil);
     bool DescribeAttachment(u32 attachment, PelkRegTpTexMemObjDesc* descriptor);
     void PointAtGmem(u32 attachment, PelkRegTpTexMemObjDesc* descriptor);
 
     u32 slots = 0;
     PelkRegTpTexMemObjDesc directDescriptors[kUlxTextureSlots];
     bool singlePrimitive = false;
-    u32 stencilFetchedBy = ~0u;  // the last draw that read a packed stencil buffer
+    u32 stencilFetchedBy = ~0u;  // the last draw that has left packed stencil plain
 };

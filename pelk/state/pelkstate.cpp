@@ -144,9 +144,7 @@ inline void PelkState::ForEachTopic(const Written& written, const Write& write) 
     }
 
     Changes changes = {.dirty = std::exchange(api.gfxDirtyBits, 0) | std::exchange(retryBits, 0)};
-    const u32 hwDirty = std::exchange(context.hwDirtyBits, 0);
-    if (hwDirty & PelkHwDirty::kStencilFetch) changes.dirty |= kFramebufferFetch;
-    const bool lrzLost = hwDirty & ~PelkHwDirty::kStencilFetch;  // a blit has written its registers
+    const bool lrzLost = std::exchange(context.hwDirtyBits, 0) != 0;  // a blit has written its registers
     changes.written.lrzBuffer = lrzLost || (changes.dirty & (kFramebuffer | kAttachmentImages));
     changes.lrz = changes.written.lrzBuffer || newAccess || (changes.dirty & kOfShaders);
     context.drawSkipMask &= ~kOwnSkips;

@@ -151,6 +151,9 @@ void AddProgramEffects(const UlxContext* context, UlxDrawEffects& effects) {
     for (u32 point = 0; fragment->usesFramebufferFetch && point < kUlxAttachments; ++point) {
         if (fragment->AttachmentUsesFramebufferFetch(point)) effects.active |= 1u << point;
     }
+    if (effects.active & UlxFramebufferAttachments::kStencil &&
+        context->api.drawFramebuffer->foveationMethods)
+        effects.contents |= UlxBucketContent::kStencilInGmem;
 }
 
 UlxDrawEffects FindEffects(UlxContext* context) {

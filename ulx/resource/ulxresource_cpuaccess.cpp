@@ -18,7 +18,9 @@ UlxStatus UlxResource::Decompress(UlxContext* context, u32 slot) {
     const UlxHelperContext helper(context, *this, UlxHelperContext::Work::InPlace);
     ULX_TRY(helper.Status());
     if (helper) return Decompress(helper.Get(), slot);
-    // The decompression is waited for under the mutex, so whatever could hold it back has to pass first.
+    // The decompression is waited for under the mutex, so whatever could hold it back has to pass first. That
+    // flush learns by a reference of its own that the image is still needed.
+    UpdateGfxMemReference(context->cmdMgr, slot, UlxAccessType::Read | UlxAccessType::Confirmed);
     if (const UlxGroupRelease release(context); release) {
         context->cmdMgr->Flush(UlxFlushReason::HwDecompress, UlxCmdMgr::Wait::Never);
         context->cmdMgr->WaitForAllSubmitted(context->device->Patience());

@@ -394,8 +394,9 @@ void UlxBuckets::ConfigurePuntToDirectRender(bool needsMultisampleImages) {
             bucket && bucket->renderMode == UlxRenderMode::Direct && params.heuristics.draws == 0;
         // The earlier draws of the access were recorded for GMEM. If memory has no images with as many
         // samples, they can't follow this one into direct rendering.
-        const bool mustEnd = params.heuristics.draws != 0 && framebuffer->NumSamples() > 1 &&
-                             !(framebuffer->flags & UlxFramebufferFlag::kDirectMultisample);
+        const bool mustEnd = params.contents.Has(UlxBucketContent::kStencilInGmem) ||
+                             (params.heuristics.draws != 0 && framebuffer->NumSamples() > 1 &&
+                              !(framebuffer->flags & UlxFramebufferFlag::kDirectMultisample));
         if (mustEnd || (context->settings->newBucketOnPunt && !continues))
             ForceNewBucketForCurrentRendering(Reason::Punt);
     }

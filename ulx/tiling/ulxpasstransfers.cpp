@@ -35,6 +35,8 @@ bool IsUsedLater(UlxContext* context, const UlxRenderBucket& bucket, const UlxGf
     const u32 reader =
         memory ? memory->GetLastReferencingBucketId(context, UlxAccessType::Read) : kUlxInvalidBucketId;
     if (reader != kUlxInvalidBucketId && reader > id) return true;
+    // A decompression that waits for this flush reads, too, but belongs to no bucket.
+    if (memory && memory->IsReadByUnbucketedCommands(context)) return true;
     while (const UlxRenderBucket* next = buckets.Bucket(++id)) {
         const auto loads = [&](const UlxPassSurface& surface, u32 i) {
             return next->renderingLayout->surfaces[i].memory == memory && surface.NeedsLoad(false);

@@ -100,4 +100,6 @@ constexpr UlxBucketContents kFramebufferFetch = UlxBucketContents::Bit(8);
 constexpr UlxBucketContents kBeforeBarrier = UlxBucketContents::Bit(9);
 // Draws sample what they render to.
 constexpr UlxBucketContents kSamplesTargets = UlxBucketContents::Bit(10);
+// Shaders read stencil in GMEM. In memory it may be compressed.
+constexpr UlxBucketContents kStencilInGmem = UlxBucketContents::Bit(11);
 }  // namespace UlxBucketContent

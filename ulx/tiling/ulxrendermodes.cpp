@@ -270,9 +270,10 @@ UlxRenderMode UlxRenderModes::ChooseForAccess(UlxContext* context) const {
     if (access.renderMode == Mode::Direct && !clears) return Mode::Direct;
     Mode mode = DetermineFlushMode(*context, layout, work, standard, kUlxInvalidBucketId).mode;
     // So were draws with more samples a pixel than memory has, unless a punt has made images for them.
-    const bool needsGmem = clears || (layout.ResolvesOnStore() && work.draws != 0 &&
-                                      !(access.framebuffer->flags & UlxFramebufferFlag::kDirectMultisample) &&
-                                      !work.flags.Has(kDispatch));
+    const bool needsGmem =
+        clears || access.contents.Has(UlxBucketContent::kStencilInGmem) ||
+        (layout.ResolvesOnStore() && work.draws != 0 &&
+         !(access.framebuffer->flags & UlxFramebufferFlag::kDirectMultisample) && !work.flags.Has(kDispatch));
     if (mode == Mode::Direct && needsGmem && layout.binning.CanBin()) mode = Mode::Binning;
     if (mode == Mode::HwVizBinning && context->HwAllocVizStreams(layout.binning.maxGroups) != UlxStatus::Ok)
         mode = Mode::Binning;
@@ -283,6 +284,7 @@ UlxRenderMode UlxRenderModes::ChooseForAccess(UlxContext* context) const {
 
 bool UlxRenderModes::CanRenderDirectly(const UlxRenderBucket& bucket) {
     const UlxRenderingLayout& layout = *bucket.renderingLayout;
+    if (bucket.contents.Has(UlxBucketContent::kStencilInGmem)) return false;
     if (bucket.ActiveSurfaces() != 0 && layout.ResolvesOnStore()) return false;
     return !bucket.heuristics.flags.Has(kInlineClear) || bucket.heuristics.flags.Has(kClearPunt);
 }

@@ -473,11 +473,12 @@ TEST_P(FixedFunctions, ShadersReadTheStencilThatIsTestedBehindADispatch) {
     EXPECT_TRUE(PixelsAre(Whole(), {0, 77, 0, 255}));
 }
 
-// For that a packed buffer is decompressed, which ends the pass. A direct clear may end it, too.
+// For that a packed buffer is decompressed, which ends the pass. A direct clear may end it, too. The buffer
+// stays plain while other draws write neither depth nor stencil. Stencil alone is never compressed.
 TEST_P(FixedFunctions, DrawsInARowReadTheStencilOfOnePass) {
     NewFramebuffer(NewTexture(64, 64));
     Attach(GL_DEPTH_STENCIL_ATTACHMENT, GL_DEPTH24_STENCIL8, 64, 64);
-    UseFragmentShader(R"(#version 320 es
+    const GLuint reader = UseFragmentShader(R"(#version 320 es
         #extension GL_ARM_shader_framebuffer_fetch_depth_stencil : require
         out highp vec4 o;
         void main() { o = vec4(gl_LastFragDepthARM, float(gl_LastFragStencilARM) / 255.0, 0, 1); })");
@@ -487,10 +488,29 @@ TEST_P(FixedFunctions, DrawsInARowReadTheStencilOfOnePass) {
         glClearStencil(cleared);
         glClear(GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
         pvntest::TakeTraffic();
-        for (int i = 0; i < 4; ++i) DrawQuad(-1, -1, 1, 1, -0.6f);
+        for (int i = 0; i < 4; ++i) {
+            glDepthMask(GL_FALSE);
+            DrawRect(Whole(), kRed);
+            glDepthMask(GL_TRUE);
+            glUseProgram(reader);
+            DrawQuad(-1, -1, 1, 1, -0.6f);
+            DrawQuad(-1, -1, 1, 1, -0.6f);
+        }
         EXPECT_LE(pvntest::TakeTraffic().submissions, 2u);
     }
     EXPECT_TRUE(PixelsAre(Whole(), {51, 99, 0, 255}));
+
+    NewFramebuffer(NewTexture(64, 64));
+    Attach(GL_STENCIL_ATTACHMENT, GL_STENCIL_INDEX8, 64, 64);
+    DrawQuad();
+    const auto countFlushes = [](int draws) {
+        glFinish();
+        pvntest::StartLog();
+        while (draws--) DrawQuad();
+        glFinish();
+        return pvntest::TakeLog().Count(Pm4Event::DepthCacheFlush);
+    };
+    EXPECT_EQ(countFlushes(4), countFlushes(1));
 }
 
 TEST_P(FixedFunctions, AnUploadReplacesTheStencilThatShadersHaveRead) {

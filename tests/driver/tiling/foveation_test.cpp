@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <functional>
 
 #include "pelk/packet/pelkregisters.h"
 #include "tests/harness/renderways.h"
@@ -96,6 +97,50 @@ TEST_P(FoveationTest, ShadersAndTheDepthTestFindWhatWasDrawnBefore) {
         void main() { o = o.grba; })");
     DrawQuad(0.5f);
     EXPECT_TRUE(Shows(kRect, kGreen));
+}
+
+// In GMEM, also if the application asks for direct rendering behind them. Draws that are rendered directly
+// read in memory what the bins have left.
+TEST_P(FoveationTest, ShadersReadTheStencilThatWasCleared) {
+    Attach(GL_DEPTH_STENCIL_ATTACHMENT, GL_DEPTH24_STENCIL8, setup.width, setup.height);
+    const auto useReader = [] {
+        UseFragmentShader(R"(#version 320 es
+            #extension GL_ARM_shader_framebuffer_fetch_depth_stencil : require
+            out highp vec4 o;
+            void main() { o = vec4(gl_LastFragStencilARM) / 255.0; })");
+    };
+    const auto renderDirectly = [] {
+        glEnable(GL_BINNING_CONTROL_HINT_TOVN);
+        glHint(GL_BINNING_CONTROL_HINT_TOVN, GL_RENDER_DIRECT_TO_FRAMEBUFFER_TOVN);
+    };
+    const std::function<void()> followers[] = {
+        [] {},
+        [&] {
+            renderDirectly();
+            glFlush();
+            glClear(GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+            DrawQuad();
+        },
+        [&] {
+            renderDirectly();
+            useReader();
+            DrawQuad();
+        },
+        renderDirectly,
+    };
+    uint8_t stencil = 51;
+    for (const bool isShared : {false, true}) {
+        if (isShared) NewContext(context);
+        for (const auto& follow : followers) {
+            glDisable(GL_BINNING_CONTROL_HINT_TOVN);
+            glClearStencil(++stencil);
+            glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+            useReader();
+            DrawQuad();
+            follow();
+            EXPECT_TRUE(PixelsAre(Whole(), {stencil, stencil, stencil, stencil}));
+        }
+    }
 }
 
 // Clears know no scale, and scaled bins store no depth.

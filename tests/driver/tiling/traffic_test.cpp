@@ -370,6 +370,25 @@ TEST_F(TrafficTest, NeitherTheFirstUpdateOfASharedTextureSplitsThePassNorTheHund
     }
 }
 
+// It's for all contexts of the group.
+TEST_F(TrafficTest, DrawsThatSampleStencilShareOneDecompression) {
+    NewContext(context);
+    const GLuint stencil = NewTexture(64, 64, nullptr, GL_DEPTH24_STENCIL8);
+    NewFramebuffer(NewTexture(64, 64));
+    glFramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_TEXTURE_2D, stencil, 0);
+    glEnable(GL_DEPTH_TEST);
+    pvntest::TakeTraffic();
+    DrawRect({0, 0, 64, 64}, kRed);
+    NewFramebuffer(NewTexture(64, 64));
+    glBindTexture(GL_TEXTURE_2D, stencil);
+    glTexParameteri(GL_TEXTURE_2D, GL_DEPTH_STENCIL_TEXTURE_MODE, GL_STENCIL_INDEX);
+    UseFragmentShader(
+        "uniform highp usampler2D s; out vec4 c; void main() { c = vec4(texelFetch(s, ivec2(0), 0)); }");
+    for (int i = 0; i < 4; ++i) DrawQuad();
+    glFinish();
+    EXPECT_LE(pvntest::TakeTraffic().submissions, 3u);
+}
+
 // The buffers of a window come with fences, which open at some time in the frame. Only what writes to the
 // buffer has to wait for that.
 TEST_F(TrafficTest, AWindowDoesNotHoldASharedTextureInPlace) {
