@@ -312,9 +312,6 @@ void PelkContext::HwPostDispatch() {
 }
 
 void PelkContext::HwGenerateComputePreamble() {
-    Pm4EmitAll(cmdMgr, ComputePreamble, [&](Pm4Writer& out) {
-        globalCounters->WriteBlockAddresses(out);
-        WriteCacheInvalidate(out);  // a camera or another process may have written to memory of its own
-    });
+    Pm4EmitAll(cmdMgr, ComputePreamble, [&](Pm4Writer& out) { globalCounters->WriteBlockAddresses(out); });
     state->compute.WriteCurrentCsStates(ComputePreamble);
 }

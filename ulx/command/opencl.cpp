@@ -1,6 +1,7 @@
 #include "include/clglinterop.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxsharegroup.h"
+#include "ulx/device/ulxdevice.h"
 #include "ulx/egl/eglthreadstate.h"
 #include "ulx/format/ulxinternalformatinfo.h"
 #include "ulx/format/ulxtexturetypes.h"
@@ -57,7 +58,8 @@ UlxStatus Settle(UlxContext* context, UlxResource* resource, u32 slot, UlxScoped
 }
 
 // The entry that was added or counts once more; null when memory is short.
-UlxLentObject* Remember(UlxShareGroup& group, UlxGlObject* object, UlxGfxMem* memory) {
+UlxLentObject* Remember(UlxContext* context, UlxGlObject* object, UlxGfxMem* memory) {
+    UlxShareGroup& group = *context->shareGroup;
     for (UlxLentObject* lent : group.lentToCl) {
         if (lent->object != object || lent->memory != memory) continue;
         ++lent->uses;
@@ -71,6 +73,7 @@ UlxLentObject* Remember(UlxShareGroup& group, UlxGlObject* object, UlxGfxMem* me
     object->IncRefCount();
     memory->IncRefCount();
     memory->AddImage(false);
+    ++context->device->writtenUntold;
     return lent;
 }
 
@@ -92,7 +95,7 @@ int Lend(UlxContext* context, UlxGlObject* object, UlxResource* resource, u32 sl
     }
     // Depth images are never linear.
     if (storage->SubResource(slot)->tileMode != UlxTileMode::Linear) return kClOutOfHostMemory;
-    UlxLentObject* lent = Remember(group, object, storage->GfxMem(slot));
+    UlxLentObject* lent = Remember(context, object, storage->GfxMem(slot));
     if (!lent) return kClOutOfHostMemory;
     if (next.Get()) group.MoveLater(lent, resource, next.Release());
 

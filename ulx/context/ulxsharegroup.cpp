@@ -1,6 +1,7 @@
 #include "ulx/context/ulxsharegroup.h"
 
 #include "ulx/context/ulxcontext.h"
+#include "ulx/device/ulxdevice.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/memory/ulxgfxmem.h"
 #include "ulx/object/ulxglobject.h"
@@ -59,6 +60,7 @@ void UlxLentObject::Release(UlxContext* context) {
         nextStorage->Destroy(context);
     }
     object->DecRefCount(context);
+    --context->device->writtenUntold;
     memory->RemoveImage();
     memory->DecRefCount(context);
     delete this;

@@ -62,10 +62,12 @@ public:
     // Set once the GPU was made to wait for a sync that the application signals itself. Before that, whatever
     // was submitted comes to its end without any thread.
     std::atomic<bool> waitsForApplication = false;
-    std::atomic<u32> sharedChanges = 0;     // see UlxSharedChanges
-    std::atomic<u32> lostFlushes = 0;       // of all contexts, see UlxCmdMgr::LostFlushes
-    std::atomic<u32> cpuWrites = 0;         // to GPU memory, by all contexts
-    std::atomic<u32> lastingWriteMaps = 0;  // of buffers that the application may write at any moment
+    std::atomic<u32> sharedChanges = 0;  // see UlxSharedChanges
+    std::atomic<u32> lostFlushes = 0;    // of all contexts, see UlxCmdMgr::LostFlushes
+    std::atomic<u32> cpuWrites = 0;      // to GPU memory, by all contexts
+    // Buffers that the application has mapped for good, memory from outside (UlxMemStore::IsWrittenUntold),
+    // and what OpenCL has been lent: nobody tells when these are written.
+    std::atomic<u32> writtenUntold = 0;
 
     // How many milliseconds a thread waits for submitted work that it could go on without. Such a sync may be
     // for this very thread to signal.

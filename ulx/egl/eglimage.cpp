@@ -1,6 +1,7 @@
 #include "ulx/egl/eglimage.h"
 
 #include "ulx/context/ulxcontext.h"
+#include "ulx/device/ulxdevice.h"
 #include "ulx/egl/eglapi.h"
 #include "ulx/egl/eglcontext.h"
 #include "ulx/egl/eglimageformats.h"
@@ -248,6 +249,7 @@ EGLint EglImage::AcquireForCl(egl_image_data_t* data) {
         // OpenCL has the addresses now, so the memory must never be replaced.
         resource->flags |= UlxResourceFlag::kAdoptsStorage;
         nextHeldByCl = std::exchange(s_heldByCl, this);
+        ++EglProcessDevice()->writtenUntold;
         AddRef();
     }
     return EGL_SUCCESS;
@@ -262,6 +264,7 @@ void EglImage::ReleaseForCl(EGLImageKHR handle) {
         image = *link;
         if (!image || --image->clHolds != 0) return;
         *link = image->nextHeldByCl;
+        --EglProcessDevice()->writtenUntold;
     }
     image->Release();
 }

@@ -93,6 +93,7 @@ UlxStatus UlxGfxMem::Init(const UlxGfxMemCreateData& data) {
         store = UlxMemStore::Create(device, type);
         if (!store) return UlxStatus::OutOfMemory;
         store->external = true;
+        if (store->IsWrittenUntold()) ++device->writtenUntold;
         store->owner = data.owner;
         return HwInit();
     }
@@ -376,6 +377,10 @@ UlxStatus UlxGfxMem::UpdateExternalMemDesc(void* cpuAddress, u64 gpuAddress, u64
 u64 UlxGfxMem::GpuAddress(UlxAccessType which) const {
     const UlxMemStore* chosen = Store(which);
     return chosen ? chosen->memory.gpuaddr + baseOffset : 0;
+}
+
+bool UlxGfxMem::IsWrittenUntold() const {
+    return store->IsWrittenUntold();
 }
 
 bool UlxGfxMem::HasOwnerCacheCallbacks() const {

@@ -234,6 +234,7 @@ public:
     UlxMemType Type() const { return type; }
     UlxCpuCacheType CacheMode() const { return cacheMode; }
     bool IsExternal() const { return external; }
+    bool IsWrittenUntold() const;  // see UlxMemStore
     bool HasOwnerCacheCallbacks() const;
     bool IsMapped() const { return mapped; }
     // All that it holds is of no use any more.

@@ -99,6 +99,7 @@ bool UlxMemStore::Free(UlxContext* context, bool wait) {
         }
     }
     if (external) {
+        if (IsWrittenUntold()) --device->writtenUntold;
         if (owner.destroy) owner.destroy(owner.owner, owner.destroyData);
     } else if (memory.size != 0) {
         UlxCmdMgr::FreeOnTimestamp(device, context, last, &memory);

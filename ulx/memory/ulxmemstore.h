@@ -71,6 +71,8 @@ public:
     u32 kernelFlags = 0;
     UlxMemType type;
     bool external = false;
+    // Whether others write here too, and nobody tells when. To a window's buffers only this driver draws.
+    bool IsWrittenUntold() const { return external && type != UlxMemType::EGLSurfaceWindow; }
     UlxGfxMemOwner owner;
     // The context that has asked the kernel for it, by its id; for the pool of released memory.
     static constexpr u32 kNoContext = ~0u;

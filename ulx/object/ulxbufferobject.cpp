@@ -256,7 +256,7 @@ void* UlxBufferObject::Map(UlxContext* context, GLbitfield access, u64 offset, u
     void* pointer = memory->Map(context, offset, length, UlxAccessType::ReadWrite | wait);
     if (!pointer) return nullptr;
     mapping = {pointer, access, offset, length};
-    if (mapping.AllowsWritesAtAnyTime()) ++context->device->lastingWriteMaps;
+    if (mapping.AllowsWritesAtAnyTime()) ++context->device->writtenUntold;
     return pointer;
 }
 
@@ -336,7 +336,7 @@ void UlxBufferObject::EndMapping(UlxContext* context) {
     const bool mayBeWritten = mapping.access & GL_MAP_WRITE_BIT;
     resource->GfxMem(0)->Unmap(context, mapping.offset, mapping.length,
                                mayBeWritten ? UlxAccessType::ReadWrite : UlxAccessType::Read);
-    if (mapping.AllowsWritesAtAnyTime()) --context->device->lastingWriteMaps;
+    if (mapping.AllowsWritesAtAnyTime()) --context->device->writtenUntold;
     mapping = {};
 }
 

@@ -36,13 +36,11 @@ UlxStatus UlxResource::Decompress(UlxContext* context, u32 slot) {
     return UlxStatus::Ok;
 }
 
-// Others render to imported memory too, and nothing here tells when they have compressed it again. Only a
-// window's buffers have this driver alone to draw to them.
+// Who else renders to imported memory may have compressed it again.
 void UlxResource::ExpectOthersCompression(UlxContext* context, u32 slot) {
     const UlxMutexLock lock(context->shareGroup->mutex);
     const UlxGfxMem* memory = GfxMem(slot);
-    if (memory && memory->IsExternal() && memoryType != UlxMemType::EGLSurfaceWindow)
-        HwSetSubResourceCompressed(context, slot, true);
+    if (memory && memory->IsWrittenUntold()) HwSetSubResourceCompressed(context, slot, true);
 }
 
 UlxStatus UlxResource::PrepareCpuAccess(UlxContext* context, u32 slot, UlxAccessType access) {

@@ -170,7 +170,7 @@ void Flush::RestoreSamplesAroundTile() {
 void Flush::Open() {
     context->HwPreIB1Setup(Mode::Direct);
     MarkSubmission();
-    if (context->cpuWrites.ofOthers.TakeNotice() || context->device->lastingWriteMaps != 0)
+    if (context->cpuWrites.ofOthers.TakeNotice() || context->device->writtenUntold != 0)
         context->cpuWrites.InvalidateAll();
     if (!context->cpuWrites.IsEmpty()) {
         context->HwInsertRootCacheInvalidate(&context->cpuWrites);

@@ -97,7 +97,7 @@ TEST_F(ExternalMemoryTest, BuffersLieAtTheirOffsetsAndOutliveTheObject) {
 }
 
 // Nothing tells the driver of it. If a cache could still have the older words, the GPU stand-in reports that.
-TEST_F(ExternalMemoryTest, DispatchesReadWhatTheExporterHasWritten) {
+TEST_F(ExternalMemoryTest, CommandsReadWhatTheExporterHasWritten) {
     const GLuint memory = Import(Bytes(4096));
     glBindBufferBase(GL_UNIFORM_BUFFER, 0, 100);
     glBufferStorageMemEXT(GL_UNIFORM_BUFFER, 16, memory, 0);
@@ -113,7 +113,26 @@ TEST_F(ExternalMemoryTest, DispatchesReadWhatTheExporterHasWritten) {
         glDispatchCompute(1, 1, 1);
         glFinish();
     }
+    written.assign(4, 3);
+    EXPECT_EQ(pwrite(fd, written.data(), written.size(), 0), 4);
+    glCopyBufferSubData(GL_UNIFORM_BUFFER, GL_SHADER_STORAGE_BUFFER, 0, 0, 4);
     EXPECT_TRUE(Same(Contents(GL_SHADER_STORAGE_BUFFER), written));
+}
+
+// Nobody else draws to its buffers.
+TEST_F(ExternalMemoryTest, AWindowCostsNoWaits) {
+    const auto waits = [] {
+        for (int frame = 0; frame < 5; ++frame) {  // the first ones also upload
+            pvntest::TakeWaits();
+            Clear(kRed);
+            glFinish();
+        }
+        return pvntest::TakeWaits().total;
+    };
+    const unsigned without = waits();
+    const EGLSurface window = eglCreateWindowSurface(display, config, kWindow, nullptr);
+    EXPECT_EQ(waits(), without);
+    eglDestroySurface(display, window);
 }
 
 TEST_F(ExternalMemoryTest, TexturesFollowTheExportersDescriptionIfItIsSound) {

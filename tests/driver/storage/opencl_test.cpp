@@ -86,6 +86,25 @@ TEST_F(OpenClTest, ABufferIsKeptUntilItIsGivenBack) {
     EXPECT_TRUE(Same(Contents(kRead), {'a', 'b', 'c', 0}));
 }
 
+// Nothing tells the driver of it. If a cache could still have the older words, the GPU stand-in reports that.
+TEST_F(OpenClTest, CommandsReadWhatOpenClHasWritten) {
+    const GLuint buffer = NewIndexedBuffer(GL_UNIFORM_BUFFER, 0, {0, 0, 0, 0});
+    NewIndexedBuffer(GL_SHADER_STORAGE_BUFFER, 0, {0});
+    glUseProgram(
+        BuildProgram({{GL_COMPUTE_SHADER,
+                       "layout(local_size_x = 1) in; uniform U { uint from; }; buffer B { uint to; };"
+                       "void main() { to = from; }"}}));
+    gl2_buffer_object_data_t data;
+    ASSERT_EQ(DRIVER(gl_create_from_buffer)(cl, buffer, &data), 0);
+    for (const uint8_t value : {1, 2}) {
+        Write(data.memory, Bytes(4, value));
+        glDispatchCompute(1, 1, 1);
+        glFinish();
+    }
+    EXPECT_TRUE(Same(Contents(GL_SHADER_STORAGE_BUFFER), Bytes(4, 2)));
+    DRIVER(gl_delete_buffer_ref)(cl, buffer);
+}
+
 TEST_F(OpenClTest, ImagesBecomeLinearAndGlSeesWhatOpenClWrites) {
     std::vector<Rgba> pixels = RandomPixels(40 * 20);
     const GLuint texture = NewTexture(40, 20, pixels.data());
