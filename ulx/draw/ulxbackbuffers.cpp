@@ -421,7 +421,6 @@ UlxStatus UlxBackBuffers::SwapBuffers() {
     // A layer's picture doesn't end with the frame, and so its region goes on.
     const bool tiled = region.IsInWindow();
     const UlxRect tile = region.Tile();
-    const GLbitfield startMask = region.StartMask();
     if (tiled) region.EndTileRender(UlxTiledRegion::kPreserveAll);
 
     // A frame without rendering is presented too. The surface reports it if there is no buffer.
@@ -436,7 +435,8 @@ UlxStatus UlxBackBuffers::SwapBuffers() {
         ForgetBuffer(UlxSurfaceSide::Draw);
         UlxGpuScope::EndFrame(context);
     }
-    if (tiled) region.StartTileRender(tile, startMask);
+    // What the application didn't need at the start, it may have drawn since.
+    if (tiled) region.StartTileRender(tile, UlxTiledRegion::kPreserveAll);
     EndFrame();
     return context->lost ? UlxStatus::ContextLost : UlxStatus::Ok;
 }

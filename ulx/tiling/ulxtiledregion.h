@@ -24,8 +24,6 @@ public:
     // In window coordinates.
     const UlxRect& Tile() const { return tile; }
     bool CoversFramebuffer() const { return coversFramebuffer; }
-    // What StartTileRender was given, to start the same region again.
-    GLbitfield StartMask() const { return startMask; }
     // Whether nothing in the tile was needed at the start.
     bool BeganEmpty() const;
 

@@ -600,6 +600,16 @@ TEST_F(GlTest, ALayersRegionGoesOnBehindASwap) {
     }
 }
 
+// And the picture of a pbuffer doesn't end at all.
+TEST_F(GlTest, APbuffersRegionKeepsWhatWasDrawnBeforeASwap) {
+    glStartTilingTOVN(0, 0, 64, 64, 0);
+    Clear(kGreen);
+    Swap();
+    DrawRect({0, 0, 32, 64}, kRed);
+    glEndTilingTOVN(GL_COLOR_BUFFER_BIT0_TOVN);
+    EXPECT_TRUE(PixelsAre({0, 0, 32, 64}, kRed, kGreen));
+}
+
 // The clear of the tile may have been widened to the resolve engine's grid.
 TEST_P(ScenesTest, ABlitIntoATiledRegionLeavesTheRestAlone) {
     NewFramebuffer(NewTexture(1, 1, &kGreen));
