@@ -21,7 +21,7 @@ constexpr uint32_t kAllChannels = 15;
 namespace code {
 constexpr uint32_t kR8Unorm = 3, kR16Unorm = 21, kR32Float = 74;
 constexpr uint32_t kRgba4Unorm = 8, kRgb5A1Unorm = 10, kRgb565Unorm = 14, kRgb10A2Unorm = 54;
-constexpr uint32_t kRgba8Unorm = 48, kRgba8Snorm = 50;
+constexpr uint32_t kRgba8Unorm = 48, kRgba8Snorm = 50, kRgba8Uint = 51;
 constexpr uint32_t kRg16Unorm = 67, kRg16Snorm = 68, kRg16Float = 69;
 constexpr uint32_t kRgba16Unorm = 96, kRgba16Snorm = 97, kRgba16Float = 98;
 constexpr uint32_t kRgba16Uint = 99, kRgba16Sint = 100, kRg32Uint = 104;

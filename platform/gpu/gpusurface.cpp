@@ -7,7 +7,7 @@ namespace gpu {
 namespace {
 
 // FENK flags. The values 0, 4, 8 and 12 say that the tile is cleared: bit 2 is its alpha, bit 3 its colour.
-constexpr uint8_t kFlagPlain = 255, kFlagPacked = 1;
+constexpr uint8_t kFlagPlain = 255, kFlagPacked = 1, kFlagPackedDepth = 2;
 constexpr uint8_t kFlagAlphaOne = 4, kFlagColorOne = 8;
 constexpr uint8_t kScramble = 0x5A;
 
@@ -168,7 +168,11 @@ PixelBytes Surface::LoadFlagged(int x, int y, uint32_t sample, uint8_t flag) con
     PixelBytes pixel = {};
     CopyPixel(pixel.data(), Element(x, y) + sample * codec.Bytes(), codec.Bytes());
     if (flag == kFlagPlain) return pixel;
-    if (flag == kFlagPacked) {
+    // The stencil of D24S8 is sampled as the alpha of four integers.
+    if (flag == kFlagPackedDepth && codec.Code() == code::kRgba8Uint)
+        throw Fault("%s at 0x%llx: stencil can't be read from compressed depth", layout.name,
+                    Number(layout.address));
+    if (flag == kFlagPacked || flag == kFlagPackedDepth) {
         Scramble(pixel);
         return pixel;
     }
@@ -208,8 +212,9 @@ void Surface::Store(int x, int y, uint32_t sample, const PixelBytes& pixel, uint
     Note(Access::Write, target);
     if (layout.compressed) {
         uint8_t& flag = Flag(x, y, Access::Update);
-        if (flag != kFlagPacked) PackTile(x, y, flag);
-        flag = kFlagPacked;
+        const uint8_t packed = codec.Code() == code::kDepthStencilBytes ? kFlagPackedDepth : kFlagPacked;
+        if (flag != packed) PackTile(x, y, flag);
+        flag = packed;
         Scramble(stored);
     }
     CopyPixel(target, stored.data(), codec.Bytes());

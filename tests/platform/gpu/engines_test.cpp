@@ -93,12 +93,16 @@ TEST_F(EnginesTest, BinsAreLoadedClearedAndStored) {
 }
 
 TEST_F(EnginesTest, CompressedSurfacesAreRightOnlyThroughTheirFlags) {
-    constexpr uint32_t kCompressed = kRgba8 | kTiled | 1 << 12, kOpaqueBlack = 4;
+    constexpr uint32_t kFlags = kTiled | 1 << 12, kCompressed = kRgba8 | kFlags, kOpaqueBlack = 4;
     pvn_memdesc image = Image(), flags = Image(), copy = Image();
     std::memset(At(flags), kOpaqueBlack, flags.size);
     Words flagBuffer = {Lo(flags), Hi(flags), 1};
-    Submit(Join({K2dBuffer(kK2dDstBuffer, kCompressed, image), Set(kK2dDstFlagBuffer, flagBuffer),
-                 Set(kK2dFillColor, {0x01020304}), Packet(Pm4Op::Blit2d, {0, 0, 0, Xy(1, 1), Xy(1, 1)})}));
+    auto write = [&](uint32_t info) {
+        Submit(
+            Join({K2dBuffer(kK2dDstBuffer, info, image), Set(kK2dDstFlagBuffer, flagBuffer),
+                  Set(kK2dFillColor, {0x01020304}), Packet(Pm4Op::Blit2d, {0, 0, 0, Xy(1, 1), Xy(1, 1)})}));
+    };
+    write(kCompressed);
     auto read = [&](uint32_t info) {
         Submit(Join({K2dBuffer(kK2dSrcBuffer, info, image), Set(kK2dSrcFlagBuffer, flagBuffer),
                      K2dBuffer(kK2dDstBuffer, kRgba8, copy),
@@ -111,6 +115,13 @@ TEST_F(EnginesTest, CompressedSurfacesAreRightOnlyThroughTheirFlags) {
     std::memset(At(flags), 0xCD, flags.size);
     read(kCompressed);
     ExpectProblem("never initialised");
+
+    image = Image(), flags = Image();
+    flagBuffer = {Lo(flags), Hi(flags), 1};
+    constexpr uint32_t kDepthStencil = 145, kStencilAsAlpha = 51;
+    write(kDepthStencil | kFlags);
+    read(kStencilAsAlpha | kFlags);
+    ExpectProblem("stencil can't be read from compressed depth");
 }
 
 // The source is 4 x 2 pixels at (10, 5); the result is what arrives in the first pixel.
