@@ -3,10 +3,12 @@
 // The driver's own additions to OpenGL ES, and the commands it has that the standard headers don't declare.
 #include <GLES2/gl2.h>
 
-// Blending, equations and rotation of glBlitFramebuffer.
+// What glStartTilingTOVN and glEndTilingTOVN preserve.
 #define GL_COLOR_BUFFER_BIT0_TOVN 0x00000001
 #define GL_DEPTH_BUFFER_BIT0_TOVN 0x00000100
 #define GL_STENCIL_BUFFER_BIT0_TOVN 0x00010000
+
+// Blending, equations and rotation of glBlitFramebuffer.
 #define GL_BLIT_BLEND_TOVN 0x0BE3
 #define GL_BLIT_BLEND_COLOR_TOVN 0x800C
 #define GL_BLIT_BLEND_DST_RGB_TOVN 0x800D
@@ -27,8 +29,10 @@
 #define GL_TEXTURE_OBJECT_VALID_TOVN 0x8BDB
 #define GL_STATE_RESTORE 0x8BDC
 
-// glAlphaFuncTOVN.
+// glFogfvAMD.
 #define GL_FOG_COLOR_AMD 0x0B66
+
+// glAlphaFuncTOVN.
 #define GL_ALPHA_TEST_TOVN 0x0BC0
 #define GL_ALPHA_TEST_FUNC_TOVN 0x0BC1
 #define GL_ALPHA_TEST_REF_TOVN 0x0BC2
@@ -61,6 +65,8 @@
 
 // The cache mode of glCreateSharedBufferTOVN.
 #define GL_UNCACHED_TOVN 0x96A1
+
+// A capability: the application orders the draws that read the framebuffer, by glFramebufferFetchBarrierTOVN.
 #define GL_FRAMEBUFFER_FETCH_NONCOHERENT_TOVN 0x96A2
 
 // glTextureFoveationParametersTOVN.

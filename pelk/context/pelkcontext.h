@@ -5,9 +5,9 @@
 #include "pelk/context/pelkflagclears.h"
 #include "pelk/context/pelkstatebuffer.h"
 #include "pelk/context/pelkworkarounds.h"
+#include "pelk/object/pelkemit.h"
 #include "pelk/packet/pelkpm4.h"
 #include "ulx/context/ulxcontext.h"
-#include "ulx/stream/ulxemit.h"
 
 class PelkGlobalCounters;
 class PelkPreemption;

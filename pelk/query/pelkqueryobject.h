@@ -1,8 +1,8 @@
 #pragma once
 
+#include "pelk/object/pelkemit.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/object/ulxquery.h"
-#include "ulx/stream/ulxemit.h"
 #include "ulx/tiling/ulxbuckets.h"
 
 class PelkContext;

@@ -114,7 +114,7 @@ struct UlxCacheInvalidateState {
     }
 };
 
-// How recorded work is cut into submissions.
+// How recorded work is cut into submissions, and what updates have taken since the last one.
 struct UlxSubmitState {
     u32 binsPerSubmit = 0;
     bool separateBinningPass = false;

@@ -109,7 +109,7 @@ void SetQueryIssued(UlxContext* context);
 
 // Where the dispatch that is being recorded goes.
 UlxCmdBufType DispatchStream(const UlxContext* context);
-// Whether the last work that was recorded is a draw.
+// Whether something is drawn in this submission, and the last work that was recorded isn't a dispatch.
 bool FollowsDraw(const UlxContext* context);
 
 // Leaves out the vertices of an incomplete last line or triangle.

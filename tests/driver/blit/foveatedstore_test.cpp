@@ -56,7 +56,6 @@ TEST_F(FoveatedStoreTest, EachPixelBecomesABlock) {
     for (int scale : {1, 2, 4}) EXPECT_EQ(Render(scale), std::vector(16, Scale{scale, scale}));
 }
 
-// The stores of full and of scaled bins take turns, each with the size of its own bin.
 // The store of a sharp bin clears for the next, that of a scaled one doesn't.
 TEST_F(FoveatedStoreTest, SharpBinsAmongScaledOnesClearOnStore) {
     const auto resolves = [&](bool clearOnStore, int engine) {
@@ -87,6 +86,7 @@ TEST_F(FoveatedStoreTest, SharpBinsAmongScaledOnesClearOnStore) {
     EXPECT_EQ(resolves(false, k3dPipe), resolves(true, k3dPipe));
 }
 
+// The stores of full and of scaled bins take turns, each with the size of its own bin.
 TEST_F(FoveatedStoreTest, BinsGetCoarserAwayFromTheFocus) {
     const std::vector<Scale> scales = Render(0);
     EXPECT_EQ(scales.front(), Scale(1, 1));

@@ -109,7 +109,6 @@ TEST_F(ResultsTest, ComputeShadersHaveTheirUniformComponents) {
     }
 }
 
-// Once, however many bins there are, and only whole primitives.
 TEST_F(ResultsTest, SeparateProgramsKeepTheirStorageBlocksApart) {
     const char* sources[] = {
         "#version 310 es\nlayout(location = 0) in vec4 position; layout(binding = 0) buffer A { int a; };"
@@ -127,6 +126,7 @@ TEST_F(ResultsTest, SeparateProgramsKeepTheirStorageBlocksApart) {
     EXPECT_EQ(Contents(GL_SHADER_STORAGE_BUFFER, 1), Words{5});
 }
 
+// Once, however many bins there are, and only whole primitives.
 TEST_F(ResultsTest, VerticesAreStreamedOutAndCounted) {
     Restart(kBinned);
     GLuint program = BuildProgram(

@@ -37,7 +37,6 @@ TEST(Mutex, IsRecursiveAndExcludesOthers) {
     mutex->Destroy();
 }
 
-// A thread that skipped its lock releases nothing, though another one took the mutex meanwhile.
 TEST(Mutex, AnUnlockWithoutItsLockKeepsNobodyWaiting) {
     UlxMutex mutex(UlxMutexLevel::Object, true);
     mutex.Unlock();
@@ -46,6 +45,7 @@ TEST(Mutex, AnUnlockWithoutItsLockKeepsNobodyWaiting) {
     EXPECT_LT(SleepsOfThread() - before, 100);
 }
 
+// A thread that skipped its lock releases nothing, though another one took the mutex meanwhile.
 TEST(Mutex, UnlockOfASkippedLockLeavesTheOwnersAlone) {
     UlxMutex mutex(UlxMutexLevel::Object, true);
     mutex.IncContentionCount();
