@@ -123,7 +123,7 @@ void PelkContext::HwDrawArrays(const UlxDrawDescriptor& draw) {
 void PelkContext::HwDrawElements(const UlxDrawDescriptor& draw) {
     Draw(draw);
     // As with vertices, most buffers are marked as a whole.
-    if (!indexData.buffer || !(indexData.buffer->resource->state & UlxResourceState::kUpdatedAmongDraws))
+    if (!indexData.buffer || !indexData.buffer->resource->habits.IsUpdatedAmongDraws())
         return cmdMgr->GfxMemReferenced(indexData.memory, UlxAccessType::Read);
     const u32 count = std::min(draw.count, indexData.count);
     PelkBufferRange{indexData.memory, indexData.gpuAddress, count * indexData.indexSize}.MarkAsRead(cmdMgr);

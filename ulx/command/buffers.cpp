@@ -7,6 +7,7 @@
 #include "ulx/object/ulxnamespace.h"
 #include "ulx/object/ulxtransformfeedback.h"
 #include "ulx/stream/ulxcmdbuf.h"
+#include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/stream/ulxheldmemory.h"
 #include "ulx/transfer/ulxbltlib.h"
 #include "ulx/transfer/ulxpixeltransfer.h"
@@ -216,7 +217,8 @@ void UlxContext::GlCopyBufferSubData(GLenum readTarget, GLenum writeTarget, GLin
     const UlxBox written = copy.Written();
     // Recorded draws keep the old contents.
     if (UlxResource* to = copy.to->resource; !UlxTransfer::MayChangeAhead(this, *to, written)) {
-        if (UlxTransfer::IsReadByDraws(this, *to, written)) UlxTransfer::NoteUpdateAmongDraws(this, *to);
+        if (UlxTransfer::IsReadByDraws(this, *to, written))
+            to->habits.NoteUpdateAmongDraws(cmdMgr->CurrentTimestamp().id);
         if (UlxTransfer::CanUpdateWithRename(this, *to, 0, UlxTimestampStatus::Pending, &written))
             (void)UlxTransfer::UpdateSubResourceRename(this, to, 0, &written, nullptr,
                                                        UlxTransfer::Rename::IfBusy);

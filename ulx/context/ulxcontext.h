@@ -14,6 +14,7 @@
 #include "ulx/resource/ulxunsubmittedmoves.h"
 #include "ulx/stream/ulxserverwaits.h"
 #include "ulx/tiling/ulxrendermodes.h"
+#include "ulx/transfer/ulxupdaterules.h"
 #include "ulx/util/ulxbinlog.h"
 #include "ulx/util/ulxkhrdebug.h"
 
@@ -114,7 +115,7 @@ struct UlxCacheInvalidateState {
     }
 };
 
-// How recorded work is cut into submissions, and what updates have taken since the last one.
+// How recorded work is cut into submissions.
 struct UlxSubmitState {
     u32 binsPerSubmit = 0;
     bool separateBinningPass = false;
@@ -123,11 +124,7 @@ struct UlxSubmitState {
     u32 mostViewPasses = 0;        // the most multiview passes seen so far
     u32 frame = 0;
     u32 flushInFrame = 0;
-    u32 framebufferDumps = 0;   // numbers their files
-    u32 indexBytesAllowed = 0;  // for the CPU to read; see UlxTransfer::AllowIndexReads
-    u32 indexBytesRead = 0;
-    u64 renameBytes = 0;      // GPU memory that renamed allocations left behind since the last flush
-    u64 renameCopyBytes = 0;  // see UlxTransfer::MayCopyForRename
+    u32 framebufferDumps = 0;  // numbers their files
 };
 
 // One OpenGL ES context: API state, bindings, the pending error and everything the context owns. The
@@ -221,6 +218,7 @@ public:
     u32 drawSkipMask = 0;      // UlxDrawSkip
     u32 dispatchSkipMask = 0;  // UlxDispatchSkip
     UlxSubmitState submit;
+    UlxTransfer::UpdateBudget updateBudget;
     UlxServerWaits serverWaits{this};
     UlxRenderModes renderModes;
     UlxBuckets* buckets = nullptr;

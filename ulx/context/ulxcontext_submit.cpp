@@ -72,9 +72,9 @@ void UlxContext::NotifyFlushComplete(UlxFlushReason reason) {
         api.gfxDirtyBits |= UlxGfxDirty::kVertexBuffers | UlxGfxDirty::kStorageBuffers;
         api.computeDirtyBits |= UlxComputeDirty::kStorageBuffers;
     }
-    submit.renameBytes = submit.indexBytesAllowed = submit.indexBytesRead = 0;
     // For want of a bucket a flush comes while the application is still at its frame.
-    if (reason != UlxFlushReason::OutOfBuckets) submit.renameCopyBytes = 0;
+    const bool isFrameGoingOn = reason == UlxFlushReason::OutOfBuckets;
+    updateBudget = {.renameCopyBytes = isFrameGoingOn ? updateBudget.renameCopyBytes : 0};
 }
 
 void UlxContext::UpdateNumBinsPerSubmit() {

@@ -314,13 +314,13 @@ void UlxGfxMem::CPUCacheOps(UlxContext* context, u64 start, u64 length, CacheFlu
 }
 
 bool UlxGfxMem::MayRename(UlxContext* context) const {
-    const u64 renamed = context->submit.renameBytes + size;
+    const u64 renamed = context->updateBudget.renameBytes + size;
     const bool isTooMuch = renamed > context->settings->renameBudgetMB * kMegabyte;
     if (renamable && isTooMuch) {
         UlxReportPerformance(&context->khrDebug,
                              "Too much alias space, unable to rename. Have 0x%08" PRIx64
                              "  want 0x%08" PRIx64,
-                             context->submit.renameBytes, renamed);
+                             context->updateBudget.renameBytes, renamed);
     }
     return renamable && !isTooMuch;
 }
@@ -346,7 +346,7 @@ UlxRenameResult UlxGfxMem::RenameAllocation(UlxContext* context, UlxRenameUseCas
     previousCacheMode = cacheMode;
     store = newStore;
     cacheMode = newCacheMode;
-    context->submit.renameBytes += size;  // a flush may have cleared it meanwhile
+    context->updateBudget.renameBytes += size;  // a flush may have cleared it meanwhile
     if (settings.gpuMemDescriptions) {
         previousStore->Describe("PreviousAlloc");
         SetDescString();

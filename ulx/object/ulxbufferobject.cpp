@@ -195,7 +195,7 @@ const u8* UlxBufferObject::Peek(UlxContext* context, u64 offset, u32 length) {
     UlxGfxMem* memory = MemoryForCpu(context);
     if (!memory) return nullptr;
     const bool waits = UlxIsInUse(memory->UsageStatus(context, UlxAccessType::Read));
-    if (waits) resource->state |= UlxResourceState::kReadByCpu;
+    if (waits) resource->habits.NoteReadByCpu();
     if (!waits || !isShared) return memory->Peek(context, offset, length);
     const UlxOpenRecord record(context->cmdMgr);  // keeps the memory, although the wait may submit commands
     return memory->Peek(context, offset, length);
@@ -232,7 +232,7 @@ void* UlxBufferObject::Map(UlxContext* context, GLbitfield access, u64 offset, u
         !resource->GfxMem(0)) {
         return nullptr;
     }
-    if (unsynchronized) resource->state |= UlxResourceState::kWrittenAhead;
+    if (unsynchronized) resource->habits.NoteWriteAhead();
     // The copies of a rename would overwrite what the CPU writes ahead of them.
     if (unsynchronized && resource->state & UlxResourceState::kRestCopied) {
         unsynchronized = !UlxIsInUse(resource->GfxMem(0)->UsageStatus(context, UlxAccessType::Read));

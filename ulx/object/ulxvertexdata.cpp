@@ -17,6 +17,7 @@
 #include "ulx/resource/ulxresource.h"
 #include "ulx/stream/ulxcmdmgr.h"
 #include "ulx/transfer/ulxpixeltransfer.h"
+#include "ulx/transfer/ulxupdaterules.h"
 #include "ulx/util/ulxref.h"
 #include "ulx/util/ulxrounding.h"
 #include "ulx/util/ulxthreads.h"
@@ -39,27 +40,6 @@ ArraySpan SpanOf(const UlxVertexAttribute& attribute, const UlxVertexBufferBindi
             .length = (vertices.count - 1) * binding.stride + attribute.elementSize};
 }
 
-// The indices of the current draw, if the CPU can look at them without a wait, and may
-// (UlxTransfer::AllowIndexReads). It does so for the sake of the vertex buffer.
-const void* GlanceAtIndices(UlxContext* context, u32 count, UlxResource& vertexBuffer) {
-    // Others may write there while the commands are on their way.
-    constexpr u32 kOpenToOthers = UlxResourceFlag::kAdoptsStorage | UlxResourceFlag::kStaysMapped;
-    const UlxIndexData& data = context->indexData;
-    if (!data.buffer) return data.cpuAddress;
-    UlxResource& buffer = *data.buffer->resource;
-    const u64 size = u64(count) * data.indexSize;
-    UlxSubmitState& submit = context->submit;
-    if (submit.indexBytesRead + size > submit.indexBytesAllowed) return nullptr;
-    if (buffer.flags & kOpenToOthers || !data.buffer->Holds(data.offset, size)) return nullptr;
-    UlxGfxMem* memory = data.buffer->Memory(context);
-    if (!memory) return nullptr;
-    buffer.state |= UlxResourceState::kReadByCpu;
-    if (UlxIsInUse(memory->UsageStatus(context, UlxAccessType::Read))) return nullptr;
-    submit.indexBytesRead += u32(size);
-    vertexBuffer.indexLooks.Add(u32(size));
-    return memory->Peek(context, data.offset, size);
-}
-
 constexpr UlxIndexRange kAllVertices = {.first = 0, .count = u64(1) << 32};
 
 // The vertices that a draw reads, or all that there can be.
@@ -68,7 +48,7 @@ UlxIndexRange FindVertices(UlxContext* context, const UlxDrawDescriptor& draw, U
     if (!draw.indexed) return {.first = draw.first, .count = draw.count};
     const UlxIndexData& data = context->indexData;
     const void* indices =
-        draw.count <= data.count ? GlanceAtIndices(context, draw.count, vertexBuffer) : nullptr;
+        draw.count <= data.count ? UlxTransfer::GlanceAtIndices(context, draw.count, vertexBuffer) : nullptr;
     UlxIndexRange vertices;
     if (!indices ||
         UlxScanIndices(indices, data.indexSize, draw.count, context->api.primitiveRestartFixedIndex, true,
@@ -271,7 +251,7 @@ bool UlxVertexArrayObject::MarkGfxMemInUse(UlxCmdMgr* cmdMgr, bool asWhole) {
     bool drawsTell = false;
     ForEachServerInput([&](const UlxVertexAttribute&, const UlxVertexBufferBinding& binding) {
         const UlxResource& buffer = *binding.buffer->resource;
-        const bool isMarkedByDraws = buffer.state & UlxResourceState::kUpdatedAmongDraws;
+        const bool isMarkedByDraws = buffer.habits.IsUpdatedAmongDraws();
         drawsTell |= isMarkedByDraws;
         cmdMgr->GfxMemReferenced(buffer.GfxMem(0), UlxAccessType::Read,
                                  isMarkedByDraws && !asWhole ? kUlxNoBytes : UlxMemRange());
@@ -282,20 +262,20 @@ bool UlxVertexArrayObject::MarkGfxMemInUse(UlxCmdMgr* cmdMgr, bool asWhole) {
 void UlxVertexArrayObject::MarkVerticesInUse(UlxCmdMgr* cmdMgr, const UlxDrawDescriptor& draw) {
     // Only the GPU knows how many instances an indirect draw has.
     const u32 instances = draw.indirect ? ~0u : draw.instanceCount;
-    const bool readsIndexBuffer = draw.indexed && context->indexData.buffer;
     UlxIndexRange vertices = kAllVertices;
     bool hasLooked = false;
     ForEachServerInput([&](const UlxVertexAttribute&, const UlxVertexBufferBinding& binding) {
         UlxResource& buffer = *binding.buffer->resource;
-        if (!(buffer.state & UlxResourceState::kUpdatedAmongDraws) || binding.divisor != 0) return;
-        if (draw.indexed) buffer.state |= UlxResourceState::kIndexed;
-        if (hasLooked || (readsIndexBuffer && !buffer.indexLooks.AreWorthwhile())) return;
+        if (!buffer.habits.IsUpdatedAmongDraws() || binding.divisor != 0) return;
+        const bool isWorthwhile =
+            !draw.indexed || buffer.habits.NoteIndexedDraw() || !context->indexData.buffer;
+        if (hasLooked || !isWorthwhile) return;
         vertices = FindVertices(context, draw, buffer);
         hasLooked = true;
     });
     ForEachServerInput([&](const UlxVertexAttribute& attribute, const UlxVertexBufferBinding& binding) {
         const UlxResource& buffer = *binding.buffer->resource;
-        if (!(buffer.state & UlxResourceState::kUpdatedAmongDraws)) return;
+        if (!buffer.habits.IsUpdatedAmongDraws()) return;
         const ArraySpan span = SpanOf(attribute, binding, vertices, instances);
         const u64 start = buffer.AllocOffset(0) + binding.offset + attribute.relativeOffset + span.skip;
         constexpr u64 kEnd = ~0u;

@@ -76,7 +76,7 @@ public:
     UlxStatus UpdateInternalVbos(const UlxDrawDescriptor& draw, std::span<const UlxAttributeDesc> inputs);
     // References the memory of the inputs for the commands that are being recorded, the index buffer aside.
     // Returns whether each draw has to say which vertices it reads, because one of the buffers is updated
-    // between draws (UlxResourceState::kUpdatedAmongDraws). `asWhole`: a draw has been recorded that didn't.
+    // between draws (UlxBufferHabits). `asWhole`: a draw has been recorded that didn't.
     bool MarkGfxMemInUse(UlxCmdMgr* cmdMgr, bool asWhole);
     void MarkVerticesInUse(UlxCmdMgr* cmdMgr, const UlxDrawDescriptor& draw);
     // The inputs of the vertex shader in use, or of its variant for the visibility pass.

@@ -6,8 +6,8 @@
 #include <utility>
 
 #include "ulx/memory/ulxgfxmem.h"
+#include "ulx/resource/ulxbufferhabits.h"
 #include "ulx/resource/ulxcompanion.h"
-#include "ulx/resource/ulxindexlooks.h"
 #include "ulx/resource/ulxpendingcopies.h"
 #include "ulx/resource/ulxsubresource.h"
 #include "ulx/util/ulxfunctionref.h"
@@ -48,18 +48,6 @@ constexpr u32 kRestCopied = 1u << 0;
 constexpr u32 kMemoryDeferred = 1u << 1;
 // Images have had memory before. From then on only the levels that are asked for get some: see kAllLevels.
 constexpr u32 kRangePrepared = 1u << 2;
-// The application has mapped the buffer without synchronization, and may write ahead of the GPU again at any
-// time. So no rename leaves it with a copy that is still to run.
-constexpr u32 kWrittenAhead = 1u << 3;
-// Draws have the CPU look into the buffer, for indices or for what the shader's constants depend on. It would
-// wait for such a copy each time, or do without the indices.
-constexpr u32 kReadByCpu = 1u << 4;
-// The application has updated bytes of the buffer that recorded draws read. So from now on each draw tells
-// which vertices it reads there, as far as that is known; mostly they are others than those that the next
-// update writes.
-constexpr u32 kUpdatedAmongDraws = 1u << 5;
-// And draws name these vertices by indices, which the CPU looks at for that.
-constexpr u32 kIndexed = 1u << 6;
 }  // namespace UlxResourceState
 
 struct UlxResourceCreateData {
@@ -404,7 +392,7 @@ public:
     UlxSubResourceRange packedRange;          // the images that share memory
     // Grows with every change of a slot, so that others notice it.
     std::atomic<u32> changeCount = 1;
-    UlxIndexLooks indexLooks;  // of a buffer
+    UlxBufferHabits habits;
     // Grows when something else than rendering writes an image. A framebuffer may have been told that nobody
     // needs the contents (glInvalidateFramebuffer); if it finds another count than at its last look, it loads
     // them.

@@ -261,7 +261,7 @@ UlxStatus GiveFreshMemory(UlxContext* context, UlxResource* resource, u32 slot,
     ULX_TRY(resource->kind == UlxDimensionType::None
                 ? MoveBuffer(context, resource, &move, box, source, rename)
                 : MoveImages(context, resource, &move, slot, written, box, source));
-    context->submit.renameBytes += old->Size();
+    context->updateBudget.renameBytes += old->Size();
     return UlxStatus::Ok;
 }
 

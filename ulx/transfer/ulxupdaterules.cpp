@@ -7,6 +7,7 @@
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxpixelformatinfo.h"
+#include "ulx/object/ulxbufferobject.h"
 #include "ulx/object/ulxframebuffer.h"
 #include "ulx/resource/ulxresource.h"
 #include "ulx/stream/ulxcmdmgr.h"
@@ -141,7 +142,7 @@ u64 UlxTransfer::BytesToCopy(const UlxResource& resource, const UlxSubResourceRa
 }
 
 bool UlxTransfer::MayCopyForRename(const UlxContext* context, u64 bytes) {
-    if (context->submit.renameCopyBytes + CountedCopy(bytes) <= kRenderPass) return true;
+    if (context->updateBudget.renameCopyBytes + CountedCopy(bytes) <= kRenderPass) return true;
     // What is copied is read and written, and takes time and memory beside that.
     if (bytes > kMostCopied / 2 || 4 * bytes > PriceOfPass(*context)) return false;
     // A submission ends the pass too, but once for many copies. While the GPU is still at work on the last
@@ -153,11 +154,11 @@ bool UlxTransfer::MayCopyForRename(const UlxContext* context, u64 bytes) {
 }
 
 bool UlxTransfer::IsSubmissionDue(const UlxContext* context, u64 bytes) {
-    return context->submit.renameCopyBytes + CountedCopy(bytes) > kMostCopied;
+    return context->updateBudget.renameCopyBytes + CountedCopy(bytes) > kMostCopied;
 }
 
 void UlxTransfer::NoteCopyForRename(UlxContext* context, u64 bytes) {
-    context->submit.renameCopyBytes += CountedCopy(bytes);
+    context->updateBudget.renameCopyBytes += CountedCopy(bytes);
 }
 
 // --- Images
@@ -182,24 +183,38 @@ bool UlxTransfer::IsReadByDraws(UlxContext* context, const UlxResource& buffer, 
     return memory && memory->IsReadByBuckets(context, buffer.RangeInMemory(bytes));
 }
 
-void UlxTransfer::NoteUpdateAmongDraws(UlxContext* context, UlxResource& buffer) {
-    buffer.state |= UlxResourceState::kUpdatedAmongDraws;
-    buffer.indexLooks.NoteNoUse(context->cmdMgr->CurrentTimestamp().id);
-}
-
 void UlxTransfer::AllowIndexReads(UlxContext* context, UlxResource& buffer, const UlxBox& bytes) {
     constexpr u32 kMost = 1 << 17;
     const UlxBox all = buffer.SubResource(0)->WholeBox();
-    if (bytes.Width() == all.Width() || !(buffer.state & UlxResourceState::kUpdatedAmongDraws)) return;
-    u32& allowed = context->submit.indexBytesAllowed;
-    u32& read = context->submit.indexBytesRead;
+    if (bytes.Width() == all.Width() || !buffer.habits.IsUpdatedAmongDraws()) return;
+    u32& allowed = context->updateBudget.indexBytesAllowed;
+    u32& read = context->updateBudget.indexBytesRead;
     // What the CPU has read has just saved a render pass.
-    if (buffer.state & UlxResourceState::kIndexed && !IsReadByDraws(context, buffer, bytes) &&
+    if (buffer.habits.IsIndexed() && !IsReadByDraws(context, buffer, bytes) &&
         IsReadByDraws(context, buffer, all)) {
         allowed -= std::exchange(read, 0);
-        buffer.indexLooks.NoteUse();
+        buffer.habits.NotePassSaved();
     }
     allowed += std::min(bytes.Width(), kMost - allowed);
+}
+
+const void* UlxTransfer::GlanceAtIndices(UlxContext* context, u32 count, UlxResource& vertexBuffer) {
+    // Others may write there while the commands are on their way.
+    constexpr u32 kOpenToOthers = UlxResourceFlag::kAdoptsStorage | UlxResourceFlag::kStaysMapped;
+    const UlxIndexData& data = context->indexData;
+    if (!data.buffer) return data.cpuAddress;
+    UlxResource& buffer = *data.buffer->resource;
+    const u64 size = u64(count) * data.indexSize;
+    UpdateBudget& budget = context->updateBudget;
+    if (budget.indexBytesRead + size > budget.indexBytesAllowed) return nullptr;
+    if (buffer.flags & kOpenToOthers || !data.buffer->Holds(data.offset, size)) return nullptr;
+    UlxGfxMem* memory = data.buffer->Memory(context);
+    if (!memory) return nullptr;
+    buffer.habits.NoteReadByCpu();
+    if (UlxIsInUse(memory->UsageStatus(context, UlxAccessType::Read))) return nullptr;
+    budget.indexBytesRead += u32(size);
+    vertexBuffer.habits.NoteIndexRead(u32(size));
+    return memory->Peek(context, data.offset, size);
 }
 
 bool UlxTransfer::MayChangeAhead(UlxContext* context, const UlxResource& buffer, const UlxBox& bytes) {
@@ -212,10 +227,8 @@ bool UlxTransfer::MayChangeAhead(UlxContext* context, const UlxResource& buffer,
 bool UlxTransfer::IsBetterRenamed(UlxContext* context, const UlxResource& buffer, u32 rest) {
     // Where draws have read what was updated, or the CPU uses the buffer beside the GPU, that will be so
     // again. If the GPU wrote to it now, it would have to copy the rest each time.
-    constexpr u32 kBetterRenamed =
-        UlxResourceState::kUpdatedAmongDraws | UlxResourceState::kReadByCpu | UlxResourceState::kWrittenAhead;
     if (rest == 0) return true;
-    if (!(buffer.state & kBetterRenamed)) return false;
+    if (!buffer.habits.IsUpdatedAmongDraws() && !buffer.habits.IsUsedByCpu()) return false;
     const UlxMutexLock lock(context->shareGroup->mutex);  // another context may be giving it another store
     return buffer.GfxMem(0) && IsCopiedByCpu(context, buffer, rest);
 }
@@ -223,9 +236,8 @@ bool UlxTransfer::IsBetterRenamed(UlxContext* context, const UlxResource& buffer
 bool UlxTransfer::IsCopiedByCpu(UlxContext* context, const UlxResource& buffer, u32 size) {
     // If the GPU copied anything into a buffer that the CPU uses beside it, the CPU would have to wait for it
     // again and again. That is worth as much time as another render pass.
-    constexpr u32 kUsedByCpu = UlxResourceState::kReadByCpu | UlxResourceState::kWrittenAhead;
     // Else as long as it takes to have the GPU do it, which beside other contexts is a submission.
-    const u32 most = buffer.state & kUsedByCpu         ? 1 << 18
+    const u32 most = buffer.habits.IsUsedByCpu()       ? 1 << 18
                      : context->shareGroup->IsShared() ? 1 << 17
                                                        : 1 << 16;
     return size == 0 ||
@@ -239,9 +251,9 @@ bool UlxTransfer::MayBeCopiedByGpu(UlxContext* context, const UlxResource& buffe
     constexpr u64 kLittle = 1 << 18, kMostRenamed = 1 << 24, kMostRenamedIfLarge = 1 << 22;
     const u32 width = buffer.SubResource(0)->width;
     const bool isTooMuch =
-        context->submit.renameBytes + width > (size > kLittle ? kMostRenamedIfLarge : kMostRenamed);
+        context->updateBudget.renameBytes + width > (size > kLittle ? kMostRenamedIfLarge : kMostRenamed);
     // If nothing of it is updated, the buffer moves for good, to memory that the CPU reads faster.
-    if (size < width && (isTooMuch || buffer.state & UlxResourceState::kWrittenAhead)) return false;
+    if (size < width && (isTooMuch || buffer.habits.IsWrittenAhead())) return false;
     // The copy runs in front of all buckets, and would miss what their draws write to the buffer. Beside
     // other contexts it has to be submitted at once, as they take the new memory for complete.
     return buffer.GfxMem(0)->IsWrittenAsyncOnlyCurrentContext(context) &&

@@ -14,6 +14,14 @@ enum class UlxTimestampStatus : u32;
 // than to end their render pass.
 namespace UlxTransfer {
 
+// What a context's updates may take, and have taken, since its last flush, so as not to end the render pass.
+struct UpdateBudget {
+    u32 indexBytesAllowed = 0;  // for the CPU to read; see AllowIndexReads
+    u32 indexBytesRead = 0;
+    u64 renameBytes = 0;      // GPU memory that renames left behind; see also UlxGfxMem::MayRename
+    u64 renameCopyBytes = 0;  // see MayCopyForRename
+};
+
 // Whether the settings let a resource be renamed for the sake of what is written to the box, or of all that
 // the image holds (null). `use` is the state of the old memory.
 bool CanUpdateWithRename(const UlxContext* context, const UlxResource& resource, u32 slot,
@@ -44,13 +52,15 @@ bool IsWorthRename(UlxContext* context, const UlxResource& resource, u32 slot);
 
 // --- Buffers
 
-// Whoever updates bytes that recorded draws read, notes it at the buffer.
+// Whoever updates bytes that recorded draws read, notes it in the buffer's habits.
 bool IsReadByDraws(UlxContext* context, const UlxResource& buffer, const UlxBox& bytes);
-void NoteUpdateAmongDraws(UlxContext* context, UlxResource& buffer);
 // For each update, behind that note. Where an application writes vertices among its draws, it's worth knowing
 // which ones an indexed draw reads. So for each byte that it writes, the CPU may look at one of indices. As
 // that takes up to 10 ns, all that it reads until that saves a render pass is no dearer than another one.
 void AllowIndexReads(UlxContext* context, UlxResource& buffer, const UlxBox& bytes);
+// The indices of the current draw, if the CPU may look at them for the sake of the vertex buffer, and can
+// without a wait.
+const void* GlanceAtIndices(UlxContext* context, u32 count, UlxResource& vertexBuffer);
 // Whether an update of these bytes may run in front of all draws. They may use others.
 bool MayChangeAhead(UlxContext* context, const UlxResource& buffer, const UlxBox& bytes);
 // Whether it's better to rename the buffer than to have the GPU write to it, though no recorded draw reads
