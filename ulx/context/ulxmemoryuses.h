@@ -6,8 +6,8 @@
 class UlxContext;
 class UlxGfxMem;
 
-// A piece of memory that a command uses. Everyone who decides whether commands may change places, or have to
-// wait for each other, goes by the lists below, and says what counts:
+// A piece of memory that a command uses. What programs use is listed only below. Whoever decides whether
+// commands may change places, or have to wait for each other, goes by these lists, and says what counts:
 //
 //     const bool waits = UlxDispatchUses(context, indirect, [&](const UlxMemoryUse& use) {
 //         return use.writes && use.memory->IsReadCurrentContext(context);
