@@ -192,7 +192,7 @@ void PelkContext::HwDrawIndirect(const UlxDrawDescriptor& draw, u64 offset) {
 }
 
 void PelkContext::HwPostDraw() {
-    // Packed stencil was decompressed for its reader, and stays so until a draw writes to the buffer.
+    // If packed stencil was decompressed for a reader, it stays so until a draw writes to the buffer.
     constexpr u32 kTested = UlxFramebufferAttachments::kDepth | UlxFramebufferAttachments::kStencil;
     if (state->fetch.HasReadPackedStencil(draws.drawCallCount)) {
         api.gfxDirtyBits |= UlxGfxDirty::kFramebufferFetch;

@@ -49,5 +49,6 @@ private:
     u32 slots = 0;
     PelkRegTpTexMemObjDesc directDescriptors[kUlxTextureSlots];
     bool singlePrimitive = false;
-    u32 stencilFetchedBy = ~0u;  // the last draw that has left packed stencil plain
+    // The last draw that has read packed stencil, or has left it as that reader did.
+    u32 stencilFetchedBy = ~0u;
 };
