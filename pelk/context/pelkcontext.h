@@ -22,12 +22,6 @@ constexpr u32 kLrz = 1u << 0;
 constexpr u32 kRetry = 1u << 1;  // the last validation ran out of memory
 }  // namespace PelkHwDirty
 
-// The caches of the render targets.
-struct PelkRenderedCaches {
-    bool color = false;
-    bool depth = false;
-};
-
 // Room for commands, as the CPU and the GPU see it.
 struct PelkStateSpace {
     u32* words = nullptr;
@@ -247,8 +241,7 @@ private:
     void Draw(const UlxDrawDescriptor& draw);
     u32 DrawInitiator(const UlxDrawDescriptor& draw) const;
 
-    PelkRenderedCaches flushedForDispatches;  // since the last draw
-    u32 stateGroupMask = 0;                   // a bit for each group that is in use
-    UlxGfxMem* syncMemory = nullptr;          // events with an address write here
+    u32 stateGroupMask = 0;           // a bit for each group that is in use
+    UlxGfxMem* syncMemory = nullptr;  // events with an address write here
     u32 syncCounter = 0;
 };

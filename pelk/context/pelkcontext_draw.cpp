@@ -28,19 +28,19 @@ u32 PrimitiveCode(UlxPrimType type) {
     return type <= UlxPrimType::Patches32 ? kFirstPatchCode + u32(type) - u32(UlxPrimType::Patches1) : 0;
 }
 
-// The caches in which the bucket's draws may have left what the coming dispatch reads. Other buckets and
-// earlier submissions have ended with a flush.
-PelkRenderedCaches FindRenderedCaches(UlxContext* context) {
-    PelkRenderedCaches found;
+// The caches in which the bucket's draws may have left what the coming dispatch reads, as the flags that tell
+// of their flush. Other buckets and earlier submissions have ended with one.
+UlxRecordedFlags FindRenderedCaches(UlxContext* context) {
+    UlxRecordedFlags found;
     const UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
     if (!framebuffer || !context->buckets->recorded.Has(UlxRecorded::kDraw)) return found;
     (void)UlxDispatchUses(context, false, [&](const UlxMemoryUse& use) {
         for (u32 point : UlxAttachmentPoints(use.isImage ? framebuffer->attached : 0)) {
             const UlxFramebufferAttachment& attachment = framebuffer->attachments[point];
             if (attachment.resource && attachment.resource->GfxMem(attachment.slot) == use.memory)
-                (point < kUlxDepthPoint ? found.color : found.depth) = true;
+                found |= point < kUlxDepthPoint ? UlxRecorded::kColorFlushed : UlxRecorded::kDepthFlushed;
         }
-        return found.color && found.depth;
+        return found == UlxRecorded::kTargetsFlushed;
     });
     return found;
 }
@@ -258,17 +258,14 @@ void PelkContext::HwPreDispatch() {
     if (gpuScope) gpuScope->PreWork(type);
     // What has been flushed since the last draw needn't be again.
     const bool followsDraw = UlxDraw::FollowsDraw(this);
-    if (followsDraw) flushedForDispatches = {};
-    PelkRenderedCaches rendered;
-    if (state->compute.TakeImageChange() || followsDraw) {
-        const PelkRenderedCaches found = FindRenderedCaches(this);
-        rendered = {found.color && !flushedForDispatches.color, found.depth && !flushedForDispatches.depth};
-        flushedForDispatches.color |= found.color;
-        flushedForDispatches.depth |= found.depth;
-    }
-    if (rendered.color) InsertSyncEvent(type, Pm4Event::ColorCacheFlush);
-    if (rendered.depth) InsertSyncEvent(type, Pm4Event::DepthCacheFlush);
-    if (rendered.color || rendered.depth) {
+    if (followsDraw) buckets->recorded &= ~UlxRecorded::kTargetsFlushed;
+    UlxRecordedFlags flushes;
+    if (state->compute.TakeImageChange() || followsDraw)
+        flushes = FindRenderedCaches(this) & ~buckets->recorded;
+    buckets->recorded |= flushes;
+    if (flushes.Has(UlxRecorded::kColorFlushed)) InsertSyncEvent(type, Pm4Event::ColorCacheFlush);
+    if (flushes.Has(UlxRecorded::kDepthFlushed)) InsertSyncEvent(type, Pm4Event::DepthCacheFlush);
+    if (!flushes.IsEmpty()) {
         HwInsertCacheInvalidate(type, 0, 0);
         HwInsertWaitForIdle(type);
     }

@@ -264,15 +264,14 @@ bool PelkState::ValidateTextures(Changes& changes) {
 void PelkState::ValidateShaders(Changes& changes) {
     u32& topics = changes.written.topics;
     if (changes.dirty & kProgram) {
-        if (shaders.ValidateFragmentShaderWaveSize() ||
-            (context.buckets->recorded.Has(UlxRecorded::kDispatchLast))) {
-            topics |= Topic::kWaveControl;
-        }
+        // Other commands may have written the registers: blits among the draws mark the patches, and so does
+        // what marks all state.
+        const bool mayBeOverwritten = changes.dirty & kPatchVertices;
+        if (shaders.ValidateFragmentShaderWaveSize() || mayBeOverwritten) topics |= Topic::kWaveControl;
         topics |= Topic::kPipeline;
-        // A blit among the draws, which marks the patches, has written the registers of all stages.
         const u32 unused = ~Pipeline().Needs(kWork).stages;
         const u32 earlier = std::exchange(unusedStages, unused);
-        if (!(changes.dirty & kPatchVertices)) changes.written.unusedStages = earlier & unused;
+        if (!mayBeOverwritten) changes.written.unusedStages = earlier & unused;
         if (context.gpuScope) {
             context.gpuScope->ProgramInternal(Pipeline(), kRender);
             if (context.buckets->recorded.Has(UlxRecorded::kForVisibility))

@@ -253,8 +253,7 @@ void UlxBuckets::RewriteAllState() {
 }
 
 void UlxBuckets::ReturnTo(const UlxRenderBucket& bucket) {
-    recorded =
-        (recorded & ~UlxRecorded::kDispatchLast) | UlxRecorded::kDispatchLast.If(bucket.endsWithDispatch);
+    recorded = (recorded & ~UlxRecorded::kOfBucket) | bucket.atEnd;
     RewriteAllState();
 }
 
@@ -332,7 +331,7 @@ UlxRenderBucket* UlxBuckets::BucketRenderingCmds(bool endOfAccess) {
         context->binLog.BucketRendering(id, params.heuristics.flags.Has(UlxPunt::kInlineClear),
                                         params.heuristics.draws, params.heuristics.dispatches, false);
         bucket->BucketRenderingCmds(&params);
-        bucket->endsWithDispatch = recorded.Has(UlxRecorded::kDispatchLast);
+        bucket->atEnd = recorded & UlxRecorded::kOfBucket;
         if (framebuffer) ProvideImages(bucket);
         if (renders) ReferenceSurfaces(*bucket);
         cmdMgr->bucketReference->bucketId = id;

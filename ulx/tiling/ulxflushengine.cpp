@@ -255,8 +255,8 @@ void Flush::Close(bool rendered) {
         const UlxGpuScopeStageAuto stage(context->gpuScope, Point::kBlitPasses, Stage::Blit);
         context->HwInsertResolvePass();
     }
-    buckets->recorded &= ~(UlxRecorded::kUnsubmitted | UlxRecorded::kUnbucketed | UlxRecorded::kShaderWrites |
-                           UlxRecorded::kDispatchLast | UlxRecorded::kBarrier | UlxRecorded::kFeedback);
+    buckets->recorded &= ~(UlxRecorded::kUnsubmitted | UlxRecorded::kUnbucketed | UlxRecorded::kBarrier |
+                           UlxRecorded::kOfBucket);
     context->HwSetRenderMode(Mode::Direct);
     cmdMgr->ConfirmEntries(kMain);
     const u32 endOfFrame = reason == R::Swap ? UlxSubmitFlag::kEndOfFrame : 0;

@@ -34,6 +34,15 @@ constexpr UlxRecordedFlags kAsyncCompute = UlxRecordedFlags::Bit(14);   // this 
 constexpr UlxRecordedFlags kBarrier = UlxRecordedFlags::Bit(15);  // see UlxBucketContent::kBeforeBarrier
 // Transform feedback has been written. An indirect draw that takes its arguments from there has to wait.
 constexpr UlxRecordedFlags kFeedback = UlxRecordedFlags::Bit(16);
+
+// The caches of the render targets that a dispatch has had flushed since the last draw
+constexpr UlxRecordedFlags kColorFlushed = UlxRecordedFlags::Bit(17);
+constexpr UlxRecordedFlags kDepthFlushed = UlxRecordedFlags::Bit(18);
+constexpr UlxRecordedFlags kTargetsFlushed = kColorFlushed | kDepthFlushed;
+
+// What is known of the end of a bucket. There another bucket's doesn't matter: that one runs later, or has
+// ended with flushes and a wait.
+constexpr UlxRecordedFlags kOfBucket = kShaderWrites | kDispatchLast | kFeedback | kTargetsFlushed;
 }  // namespace UlxRecorded
 
 // What the commands of an access or a bucket use, as far as the choice between bins and direct rendering goes

@@ -123,7 +123,8 @@ void UlxRenderBucket::Reset() {
         UlxLayout::InitRenderingLayout(renderingLayout);
         UlxRebind(context, framebuffer, nullptr);
     }
-    begun = blitOnly = skipped = multisampled = monitored = endsWithDispatch = false;
+    begun = blitOnly = skipped = multisampled = monitored = false;
+    atEnd = {};
     renderMode = UlxRenderMode::Direct;
     heuristics = {};
     contents = {};

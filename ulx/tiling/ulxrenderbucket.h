@@ -127,12 +127,12 @@ public:
     // The streams Upsample and Downsample; null for others, and until they are prepared.
     UlxCmdBuf* GetPrePostBucketMsaaCmdBuf(UlxCmdBufType type) const;
 
-    bool begun = false;             // it has a framebuffer's commands
-    bool blitOnly = false;          // it has blits, and no framebuffer
-    bool skipped = false;           // it only keeps the place of one that has moved behind the others
-    bool multisampled = false;      // the Upsample and Downsample streams are in use
-    bool monitored = false;         // it has got commands while a monitor of the GPU scope was active
-    bool endsWithDispatch = false;  // UlxRecorded::kDispatchLast of its latest access
+    bool begun = false;         // it has a framebuffer's commands
+    bool blitOnly = false;      // it has blits, and no framebuffer
+    bool skipped = false;       // it only keeps the place of one that has moved behind the others
+    bool multisampled = false;  // the Upsample and Downsample streams are in use
+    bool monitored = false;     // it has got commands while a monitor of the GPU scope was active
+    UlxRecordedFlags atEnd;     // UlxRecorded::kOfBucket behind its latest access
 
     UlxRenderMode renderMode = UlxRenderMode::Direct;  // the flush may still choose another
     UlxFramebufferObject* framebuffer = nullptr;       // with a reference

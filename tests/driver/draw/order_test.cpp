@@ -92,6 +92,32 @@ TEST_P(OrderTest, ADispatchReadsWhatDrawsRender) {
     }
 }
 
+// The commands of the other framebuffer run earlier, and so does the flush among them.
+TEST_P(OrderTest, ADispatchReadsWhatDrawsRenderBehindDispatchesOfAnotherTarget) {
+    const GLuint nothing = BuildCompute("buffer B { vec4 v; };", "");
+    const GLuint reader = BuildCompute("uniform highp sampler2D t; layout(binding = 1) buffer B { vec4 v; };",
+                                       "v = texelFetch(t, ivec2(3), 0);");
+    const GLuint textures[] = {NewTexture(kSize, kSize), NewTexture(kSize, kSize)};
+    const GLuint targets[] = {NewFramebuffer(textures[0]), NewFramebuffer(textures[1])};
+    const auto dispatch = [&](GLuint program, int i) {
+        BindTarget(targets[i]);
+        glBindTexture(GL_TEXTURE_2D, textures[i]);
+        NewIndexedBuffer(GL_SHADER_STORAGE_BUFFER, 1, Words(4));
+        Dispatch(program);
+    };
+    for (int i : {0, 1}) {
+        BindTarget(targets[i]);
+        DrawRect({0, 0, 100, 100}, kGreen);
+    }
+    glFinish();
+    dispatch(nothing, 0);
+    dispatch(nothing, 1);
+    DrawRect({0, 0, 100, 100}, kRed);
+    dispatch(nothing, 1);
+    dispatch(reader, 0);
+    dispatch(reader, 1);
+}
+
 TEST_P(OrderTest, ADrawIsFlushedOnceForAllDispatchesThatHandItsPictureOn) {
     const GLuint pass = BuildCompute(
         "layout(binding = 0, rgba8) readonly uniform highp image2D from;"
@@ -282,16 +308,27 @@ TEST_P(OrderTest, FeedbackWritesTheArgumentsOfDraws) {
     const GLuint draw = BuildProgram("void main() { gl_PointSize = 4.0; gl_Position = vec4(0, 0, 0, 1); }",
                                      "out vec4 o; void main() { o = vec4(1); }");
     glBindVertexArray(Gen(glGenVertexArrays));
-    glBindBuffer(GL_DRAW_INDIRECT_BUFFER, NewIndexedBuffer(GL_TRANSFORM_FEEDBACK_BUFFER, 0, Words(4)));
-    NewTarget();
-    Clear(kBlue);
+    GLuint targets[2], arguments[2];
+    for (GLuint& target : targets) {
+        NewTarget();
+        Clear(kBlue);
+        target = Integer(GL_FRAMEBUFFER_BINDING);
+    }
     glUseProgram(capture);
-    glBeginTransformFeedback(GL_POINTS);
-    glDrawArrays(GL_POINTS, 0, 4);
-    glEndTransformFeedback();
+    for (GLuint& buffer : arguments) {
+        buffer = NewIndexedBuffer(GL_TRANSFORM_FEEDBACK_BUFFER, 0, Words(4));
+        glBeginTransformFeedback(GL_POINTS);
+        glDrawArrays(GL_POINTS, 0, 4);
+        glEndTransformFeedback();
+    }
     glMemoryBarrier(GL_UNIFORM_BARRIER_BIT);
     glUseProgram(draw);
-    glDrawArraysIndirect(GL_POINTS, nullptr);
+    // What the first draw awaits doesn't help the second, whose target's commands run earlier.
+    for (int i : {0, 1}) {
+        BindTarget(targets[i]);
+        glBindBuffer(GL_DRAW_INDIRECT_BUFFER, arguments[i]);
+        glDrawArraysIndirect(GL_POINTS, nullptr);
+    }
     EXPECT_TRUE(PixelsAre({kSize / 2, kSize / 2, 1, 1}, kWhite));
 }
 

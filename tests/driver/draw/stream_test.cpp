@@ -184,6 +184,32 @@ TEST_F(GlTest, ADispatchIsValidatedAgainBehindItsCheckpoint) {
     EXPECT_EQ(ReadBuffer<GLuint>(GL_SHADER_STORAGE_BUFFER, 1)[0], 4u);
 }
 
+// Each target's draws run together, not in the order of the calls.
+TEST_F(GlTest, EachDrawHasTheWaveSizeOfItsShader) {
+    Restart({.settings = {{"fsRegFootprintLimit", 3}}});
+    const GLuint targets[] = {NewFramebuffer(NewTexture(64, 64)), NewFramebuffer(NewTexture(64, 64))};
+    const GLuint wide = BuildProgram("void main() { gl_Position = vec4(0, 0, 0, 1); }",
+                                     "out vec4 o; void main() { o = vec4(1); }");
+    const GLuint narrow =
+        BuildProgram("out mat4 a, b; void main() { gl_Position = vec4(0, 0, 0, 1); a = b = mat4(1); }",
+                     "in mat4 a, b; out vec4 o; void main() { o = a * b[0]; }");
+    pvntest::StartLog();
+    for (auto [target, program] : {std::pair(0, narrow), {1, narrow}, {1, wide}, {0, wide}}) {
+        glBindFramebuffer(GL_FRAMEBUFFER, targets[target]);
+        glUseProgram(program);
+        glDrawArrays(GL_POINTS, 0, 1);
+    }
+    glFinish();
+    const pvntest::Log log = pvntest::TakeLog();
+    std::set<uint32_t> sizes;
+    for (const pvntest::Packet* draw : DrawsOf(log)) {
+        const uint32_t size = PelkStageConfig::kWideWaves.Get(log.Reg(*draw, PelkReg::FsConfig));
+        sizes.insert(size);
+        EXPECT_EQ(PelkWaveControl::kFsWide.Get(log.Reg(*draw, PelkReg::WaveControl)), size);
+    }
+    EXPECT_EQ(sizes.size(), 2u);
+}
+
 TEST_F(GlTest, LrzIsUsedOnlyWhereItCannotChangeThePicture) {
     using namespace PelkLrzControl;
     const uint32_t off = 0, test = kTest(true), write = test | kWrite(true);
