@@ -60,7 +60,7 @@ void UlxLentObject::Release(UlxContext* context) {
         nextStorage->Destroy(context);
     }
     object->DecRefCount(context);
-    --context->device->writtenUntold;
+    context->device->TakeBackFromCl();
     memory->RemoveImage();
     memory->DecRefCount(context);
     delete this;

@@ -64,10 +64,15 @@ public:
     std::atomic<bool> waitsForApplication = false;
     std::atomic<u32> sharedChanges = 0;  // see UlxSharedChanges
     std::atomic<u32> lostFlushes = 0;    // of all contexts, see UlxCmdMgr::LostFlushes
-    std::atomic<u32> cpuWrites = 0;      // to GPU memory, by all contexts
+    std::atomic<u32> cpuWrites = 0;      // to GPU memory, by all contexts and OpenCL
     // Buffers that the application has mapped for good, memory from outside (UlxMemStore::IsWrittenUntold),
     // and what OpenCL has been lent: nobody tells when these are written.
     std::atomic<u32> writtenUntold = 0;
+    // OpenCL gives back what it may have written last. A flush relies on the order.
+    void TakeBackFromCl() {
+        ++cpuWrites;
+        --writtenUntold;
+    }
 
     // How many milliseconds a thread waits for submitted work that it could go on without. Such a sync may be
     // for this very thread to signal.

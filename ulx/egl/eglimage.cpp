@@ -264,7 +264,7 @@ void EglImage::ReleaseForCl(EGLImageKHR handle) {
         image = *link;
         if (!image || --image->clHolds != 0) return;
         *link = image->nextHeldByCl;
-        --EglProcessDevice()->writtenUntold;
+        EglProcessDevice()->TakeBackFromCl();
     }
     image->Release();
 }

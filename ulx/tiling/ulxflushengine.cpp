@@ -170,7 +170,8 @@ void Flush::RestoreSamplesAroundTile() {
 void Flush::Open() {
     context->HwPreIB1Setup(Mode::Direct);
     MarkSubmission();
-    if (context->cpuWrites.ofOthers.TakeNotice() || context->device->writtenUntold != 0)
+    // In this order: another thread may be ending such writes, and then notes the last ones first.
+    if (context->device->writtenUntold != 0 || context->cpuWrites.ofOthers.TakeNotice())
         context->cpuWrites.InvalidateAll();
     if (!context->cpuWrites.IsEmpty()) {
         context->HwInsertRootCacheInvalidate(&context->cpuWrites);

@@ -96,13 +96,13 @@ TEST_F(OpenClTest, CommandsReadWhatOpenClHasWritten) {
                        "void main() { to = from; }"}}));
     gl2_buffer_object_data_t data;
     ASSERT_EQ(DRIVER(gl_create_from_buffer)(cl, buffer, &data), 0);
-    for (const uint8_t value : {1, 2}) {
+    for (const uint8_t value : {1, 2, 3}) {
         Write(data.memory, Bytes(4, value));
+        if (value == 3) DRIVER(gl_delete_buffer_ref)(cl, buffer);
         glDispatchCompute(1, 1, 1);
         glFinish();
     }
-    EXPECT_TRUE(Same(Contents(GL_SHADER_STORAGE_BUFFER), Bytes(4, 2)));
-    DRIVER(gl_delete_buffer_ref)(cl, buffer);
+    EXPECT_TRUE(Same(Contents(GL_SHADER_STORAGE_BUFFER), Bytes(4, 3)));
 }
 
 TEST_F(OpenClTest, ImagesBecomeLinearAndGlSeesWhatOpenClWrites) {
