@@ -5,6 +5,7 @@
 #include "blt/bltdevice.h"
 #include "blt/bltrects.h"
 #include "ulx/format/ulxpixelformatinfo.h"
+#include "ulx/util/ulxosutils.h"
 
 namespace {
 constexpr u32 kTimeoutMs = 2000;
@@ -117,6 +118,7 @@ bool BltWorkerPool::RunWorkloads(u32 onlineMask, u32 threadCount) {
 void BltWorkerPool::MtInit() {
     sync->MutexLock(mutex);
     const u32 cpuCount = std::min(sync->CpuGetTotalCount(), kMaxWorkers);
+    process = UlxOsUtils::GetProcessID();
     bool started = cpuCount != 0 && workers.Alloc(cpuCount);
     while (started && workerCount < cpuCount) started = StartWorker(workerCount++);
     state = State::Ready;
@@ -135,8 +137,9 @@ bool BltWorkerPool::StartWorker(u32 index) {
 void BltWorkerPool::MtSWCopyDestroyWorkerThreads() {
     sync->MutexLock(mutex);
     exit.store(true);
+    const bool isFork = process != UlxOsUtils::GetProcessID();
     for (const Worker& worker : std::span(workers.Data(), workerCount)) {
-        if (worker.isRunning) StopWorker(worker);
+        if (worker.isRunning && !isFork) StopWorker(worker);
         if (worker.startSemaphore) sync->SemaphoreDestroy(worker.startSemaphore);
         if (worker.doneSemaphore) sync->SemaphoreDestroy(worker.doneSemaphore);
     }

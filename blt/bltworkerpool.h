@@ -58,6 +58,7 @@ private:
     State state = State::NotStarted;
     BltArray<Worker> workers;
     u32 workerCount = 0;
+    u32 process = 0;                 // that has the threads; a forked child has none of them
     std::atomic<bool> exit = false;  // set also while a late worker wakes up
 
     // Written before the workers are woken, and left alone until they are done.

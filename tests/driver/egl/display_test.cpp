@@ -209,10 +209,14 @@ TEST_F(DisplayTest, ABlobCacheKeepsProgramsAcrossInitialisations) {
     }
 }
 
+// The upload has started threads on this chip. The child has none of them.
 TEST_F(DisplayTest, AForkLeavesTheParentAtWork) {
+    constexpr uint32_t kJuniper300 = 0x04070002;  // an id of kestrixchips.h
+    Restart({.chip = kJuniper300});
+    NewTexture(1920, 1080, std::vector<Rgba>(1920 * 1080).data());
     Clear(kBlue);
     const pid_t child = fork();
-    if (child == 0) _exit(0);
+    if (child == 0) std::exit(0);
     int status = -1;
     waitpid(child, &status, 0);
     EXPECT_EQ(status, 0);
