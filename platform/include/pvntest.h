@@ -10,8 +10,8 @@
 // What tests can do with the GPU behind libpvn.so, and see of it. It reads every stream that is
 // submitted and carries it out, down to the pixels (platform/gpu/).
 // What the caller does wrong (a malformed stream, an address without memory, a double free,
-// a wait that nothing can end, GPU memory left at exit) is a problem: the process ends with a failure
-// unless a test has taken the problems.
+// a wait that nothing can end, GPU memory left at exit that no other thread may be using) is a problem: the
+// process ends with a failure unless a test has taken the problems.
 //
 //     pvntest::StartLog();
 //     glDrawArrays(GL_TRIANGLES, 0, 3);

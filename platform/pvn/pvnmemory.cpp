@@ -1,6 +1,7 @@
 #include "platform/pvn/pvnmemory.h"
 
 #include <sys/mman.h>
+#include <sys/single_threaded.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -126,6 +127,8 @@ void ReportLeaks() {
     constexpr unsigned kMaxListed = 8;
     std::unique_lock lock(TheGpu().mutex, std::try_to_lock);
     if (!lock) return;
+    // A thread may still have had a context when the process began to end, with all that this holds.
+    if (!__libc_single_threaded && !TheGpu().devices.empty()) return;
     unsigned count = 0;
     uint64_t bytes = 0;
     std::string listed;
