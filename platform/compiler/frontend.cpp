@@ -40,7 +40,7 @@ constexpr std::string_view kLinkTimeErrors[] = {"Missing entry point", "No funct
 // Some things the parser checks but doesn't keep; they are read from the text after the preprocessor. That is
 // empty here unless the source has `word`.
 std::string Preprocessed(const ParserSource& source, std::string_view word, EShLanguage language,
-                         const TBuiltInResource& resources) {
+                         const TBuiltInResource& resources, std::string* errors = nullptr) {
     if (source.text.find(word) == std::string::npos) return "";
     glslang::TShader preprocessor(language);
     const char* text = source.text.c_str();
@@ -48,8 +48,9 @@ std::string Preprocessed(const ParserSource& source, std::string_view word, EShL
     preprocessor.setPreamble(source.preamble.c_str());
     glslang::TShader::ForbidIncluder includer;
     std::string expanded;
-    preprocessor.preprocess(&resources, kDefaultVersion, ENoProfile, false, false, EShMsgDefault, &expanded,
-                            includer);
+    const bool isSound = preprocessor.preprocess(&resources, kDefaultVersion, ENoProfile, false, false,
+                                                 EShMsgDefault, &expanded, includer);
+    if (errors && !isSound) *errors = OriginalName(preprocessor.getInfoLog());
     return expanded;
 }
 
@@ -186,12 +187,13 @@ bool CompileSource(ToscStage stage, std::string_view source, const Limits& limit
     if (prepared.evaluatesConditions) prepared.text = EvaluateConditions(prepared, language, resources);
     // In front of the version stands what the preprocessor leaves of the preamble.
     const auto expand = [&](std::string_view word, std::string (*change)(std::string)) {
-        const std::string expanded = Preprocessed(prepared, word, language, resources);
+        const std::string expanded = Preprocessed(prepared, word, language, resources, log);
         const size_t version = expanded.find("#version");
         if (version != expanded.npos) prepared.text = change(expanded.substr(version));
     };
     if (ToscStage::TessControl <= stage && stage <= ToscStage::Geometry) expand("gl_C", PickDistances);
     if (prepared.mayNameBlockAsFunction) expand("{", FreeBlockNames);
+    if (!log->empty()) return false;  // the text ends at the error, and the parser would find none
     glslang::TShader parser(language);
     const char* text = prepared.text.c_str();
     parser.setStrings(&text, 1);

@@ -381,6 +381,7 @@ private:
         const auto lineBreaks = std::count(result.text.begin(), result.text.begin() + directiveStart, '\n');
         result.text.erase(0, directiveStart);
         Copy(std::min(source.find_first_of("/\r\n", at), source.size()));
+        result.text += ' ';  // which glslang wants in front of a comment
         result.text.append(lineBreaks, '\n');
     }
 
