@@ -4,6 +4,7 @@
 
 #include "kestrixisa.h"
 #include "platform/compiler/linkstep.h"
+#include "platform/compiler/varyinggrid.h"
 
 namespace tosc {
 namespace {
@@ -40,41 +41,20 @@ const StageLimits& LimitsOf(const Shader& shader) {
     return kStageLimits[static_cast<uint32_t>(shader.stage)];
 }
 
-// The vectors that uniforms fill when narrow ones share them, the way the language defines it: wide
-// ones first, each in a run of whole rows of its own columns. Where components are limited, only they count.
+// The vectors that uniforms fill when narrow ones share them. Where components are limited, only they count.
 uint32_t PackedVectors(const Shader& shader, uint32_t limit, bool limitsComponents) {
-    struct Item {
-        uint32_t width, rows;
-    };
-    std::vector<Item> items;
+    std::vector<VaryingBox> boxes;
     uint64_t components = 0;
     for (const Variable& variable : shader.variables) {
         if (variable.kind != VariableKind::Uniform) continue;
         for (const Member& member : variable.members) {
             if (!member.Used() || IsOpaque(member.type)) continue;
-            items.push_back({ComponentCount(member.type), VectorCount(member.type) * member.ElementCount()});
-            components += items.back().width * items.back().rows;
+            boxes.push_back({ComponentCount(member.type), VectorCount(member.type) * member.ElementCount()});
+            components += uint64_t{boxes.back().width} * boxes.back().height;
         }
     }
-    // The fewest, however they are packed.
-    uint32_t fewest = static_cast<uint32_t>(DivideRoundUp(components, uint64_t{4}));
-    if (limitsComponents || fewest > limit) return fewest;
-    std::sort(items.begin(), items.end(), [](const Item& a, const Item& b) {
-        return a.width != b.width ? a.width > b.width : a.rows > b.rows;
-    });
-    std::vector<uint32_t> free;  // components left at the end of each row
-    Item last{};
-    uint32_t start = 0;  // there is no room for another one like the last in front of it
-    for (const Item& item : items) {
-        if (item.width != last.width || item.rows != last.rows) start = 0;
-        last = item;
-        uint32_t run = 0, row = start;
-        for (; row < free.size() && run < item.rows; ++row) run = free[row] >= item.width ? run + 1 : 0;
-        uint32_t first = start = row - run;
-        if (free.size() < first + item.rows) free.resize(first + item.rows, 4);
-        for (uint32_t i = 0; i < item.rows; ++i) free[first + i] -= item.width;
-    }
-    return static_cast<uint32_t>(free.size());
+    return limitsComponents ? static_cast<uint32_t>(DivideRoundUp(components, uint64_t{4}))
+                            : PackVaryings(boxes, limit);
 }
 
 }  // namespace

@@ -5,7 +5,8 @@
 
 namespace tosc {
 
-// What a varying takes: some components of each of several consecutive vectors.
+// What a varying takes: some components of each of several consecutive vectors. Uniforms are packed as
+// varyings are.
 struct VaryingBox {
     uint32_t width, height;
     int32_t component = -1;  // where it begins, counted through all vectors; -1: anywhere

@@ -71,6 +71,16 @@ TEST_F(CompilerTest, VaryingsArePackedIntoVectors) {
     }
 }
 
+TEST_F(CompilerTest, SingleUniformsFillWhatPairsLeave) {
+    for (const std::string singles : {"64", "65"}) {
+        const std::string source = "precision highp float; uniform vec2 a[32], b[32]; uniform float c[" +
+                                   singles + "]; void main() { gl_FragColor = vec4(a[31], b[31]) * c[63]; }";
+        EXPECT_EQ(Link({{kVertex, "void main() {}"}, {kFragment, source.c_str()}}),
+                  singles == "64" ? kToscOk : kToscLinkFailed)
+            << log;
+    }
+}
+
 TEST_F(CompilerTest, TransformFeedbackTakesTheOutputsInOrder) {
     const std::vector<Source> sources = {
         {kVertex,
