@@ -311,6 +311,17 @@ void HardwareRecordBuilder::SetVertex(VOSK_VERTEX_DATA& vertex) {
             if (member.location >= 0) AddVectors(member, member.location, &inputs);
         }
     }
+    // Attributes that share a location are one input, as wide as the widest.
+    std::vector<VOSK_IO_SYMBOL> distinct;
+    for (const VOSK_IO_SYMBOL& input : inputs) {
+        const auto same = std::ranges::find(distinct, input.location, &VOSK_IO_SYMBOL::location);
+        if (same == distinct.end()) {
+            distinct.push_back(input);
+        } else if (same->componentCount < input.componentCount) {
+            *same = input;
+        }
+    }
+    inputs = distinct;
     vertex.inputCount = static_cast<uint32_t>(inputs.size());
     vertex.inputs = memory.Copy(inputs);
 

@@ -106,6 +106,18 @@ TEST_F(PrimitivesTest, UniformsOfEveryShapeArrive) {
     EXPECT_TRUE(PixelsAre(Whole(), kGreen));
 }
 
+TEST_F(PrimitivesTest, AttributesOfTheFirstVersionMayShareALocation) {
+    const GLuint program = BuildProgram(
+        "#version 100\nattribute float x; attribute vec4 position; attribute vec2 xy;"
+        "void main() { gl_Position = vec4(x, xy.y, position.zw); }",
+        "#version 100\nvoid main() { gl_FragColor = vec4(0, 1, 0, 1); }");
+    for (const char* name : {"x", "xy"}) glBindAttribLocation(program, 0, name);
+    glLinkProgram(program);
+    glUseProgram(program);
+    DrawQuad();
+    EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+}
+
 TEST_F(PrimitivesTest, DistancesClipAndCull) {
     glUseProgram(
         BuildProgram("#version 320 es\n#extension GL_EXT_clip_cull_distance : require\n"
