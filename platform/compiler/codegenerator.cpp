@@ -100,6 +100,12 @@ void CodeGenerator::Translate(In in) {
             return join(4, [&](uint32_t i) { return i < first.count ? first[i] : second[i - first.count]; });
         }
         case spv::OpCompositeExtract: {
+            // Without a type, it makes a truth value of the number that stands for it in a block. The front
+            // end does so where a structure or an array of a block goes into a constructor.
+            if (in.size() == 3) {
+                values[in[0]] = code.Compute(Op::INotEqual, ValueOf(in[1]), code.Constant(0));
+                return;
+            }
             Value composite = ValueOf(in[2]);
             return define(Part(composite, valueTypes.at(in[2]), in.operands.subspan(3)));
         }

@@ -118,6 +118,19 @@ TEST_F(PrimitivesTest, AttributesOfTheFirstVersionMayShareALocation) {
     EXPECT_TRUE(PixelsAre(Whole(), kGreen));
 }
 
+TEST_F(PrimitivesTest, AStructureOfABlockMakesAnotherAndIndicesChooseChannels) {
+    const GLuint program = UseFragmentShader(
+        "struct Light { vec4 color; bool on; }; struct Hit { Light light; float t; };"
+        "layout(std140) uniform Lights { Light lights[2]; }; uniform int last; out vec4 o;"
+        "void main() { Hit hit = Hit(lights[last], 1.0); o = vec4(0);"
+        "  for (int i = 0; i < 4 * last; ++i) o[i] = hit.light.on ? hit.light.color[i] : 0.5; }");
+    constexpr GLuint kOne = 0x3F800000;
+    NewIndexedBuffer(GL_UNIFORM_BUFFER, 0, {0, 0, 0, 0, 0, 0, 0, 0, 0, kOne, 0, kOne, 1, 0, 0, 0});
+    glUniform1i(glGetUniformLocation(program, "last"), 1);
+    DrawQuad();
+    EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+}
+
 TEST_F(PrimitivesTest, DistancesClipAndCull) {
     glUseProgram(
         BuildProgram("#version 320 es\n#extension GL_EXT_clip_cull_distance : require\n"

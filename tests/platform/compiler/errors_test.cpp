@@ -44,6 +44,7 @@ TEST_F(CompilerTest, BrokenShadersDontCompile) {
          "'i' : binding"},
         {ToscStage::TessControl, "#version 320 es\nlayout(vertices = 33) out; void main() {}", "'vertices'"},
         {kFragment, "#version 320 es\nvoid main() { gl_SampleMask[1] = 1; }", "'gl_SampleMask' : index"},
+        {kVertex, "#version 310 es\nbuffer B { uint a; }; void main() { atomicAdd(a + 1u, 1u); }", "l-value"},
         {kVertex, "#version 300 es\nuniform mix { vec4 a; };\n#if ABSENT\n#endif\nvoid main() {}",
          "undefined macro"},
     };
