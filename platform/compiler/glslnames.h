@@ -21,8 +21,9 @@ inline std::string PrivateName(std::string_view text) {
     return name.replace(name.find("gl_"), 3, kPrivatePrefix);
 }
 
-// Put in front of a name of the shader's that glslang takes for a word of the language.
-constexpr std::string_view kFreedNamePrefix = "tosc1_";
+// Put in front of a name of the shader's that glslang takes for a word of the language, and of an underscore
+// that follows another one, which it refuses before version 300. So it has no underscore at either end.
+constexpr std::string_view kFreedNamePrefix = "tosc01";
 
 // glslang takes no longer names than the language allows. Its own words are all short, so that a name which
 // has no room for the prefix needs none.

@@ -88,7 +88,13 @@ constexpr char kForeignMacros[] =
     "#undef GL_OES_texture_buffer\n"
     "#undef GL_OES_texture_cube_map_array\n"
     "#undef GL_EXT_null_initializer\n"
-    "#undef GL_EXT_subgroup_uniform_control_flow\n";
+    "#undef GL_EXT_subgroup_uniform_control_flow\n"
+    "#undef GL_EXT_device_group\n"
+    "#undef GL_EXT_multiview\n"
+    "#undef GL_EXT_terminate_invocation\n"
+    "#undef GL_GOOGLE_cpp_style_line_directive\n"
+    "#undef GL_GOOGLE_include_directive\n"
+    "#undef GL_NV_shader_sm_builtins\n";
 
 // Built-in variables that glslang lacks are parsed under names of their own.
 constexpr char kPrivateNames[] =
@@ -190,8 +196,10 @@ public:
             if (source.substr(at).starts_with("//")) {
                 Copy(source.find('\n', at));
             } else if (source.substr(at).starts_with("/*")) {
-                size_t end = source.find("*/", at + 2);
+                const size_t end = source.find("*/", at + 2), start = result.text.size();
                 Copy(end == std::string_view::npos ? end : end + 2);
+                // glslang joins no lines before version 300, and refuses to even here.
+                if (version < 300) std::replace(result.text.begin() + start, result.text.end(), '\\', ' ');
             } else if (c == '#' && lineStart) {
                 Directive();
                 begun = true;
@@ -237,7 +245,7 @@ private:
             result.text += "varying ";
         bool fetched = name == "inout" && depth == 0 && result.framebufferFetch;
         // A shader that writes YUV has just this output.
-        bool yuv = name == "yuv" && depth == 1 && yuvTarget;
+        bool yuv = name == "yuv" && yuvTarget && depth == 1 && (InLayout() || macros.count(lastCallee));
         if (IsFree(name)) result.text += kFreedNamePrefix;
         result.text += fetched ? "out" : yuv ? "location = 0" : AsParsed(name);
         result.yuvOutput |= yuv;
@@ -250,10 +258,12 @@ private:
         if (name.starts_with("gl_SampleMask")) SampleMask(name);
     }
 
+    bool InLayout() const { return depth == 1 && lastCallee == "layout"; }
+
     // Whether glslang would take a name of the shader's own for a word of the language.
     bool IsFree(std::string_view name) const {
         if (name.starts_with("subgroup")) return HasRoomForPrefix(name);
-        if (depth == 1 && lastCallee == "layout") return false;
+        if (InLayout()) return false;
         const LaterWords* later = FindLaterWord(name);
         return later && version < later->version && !IsEnabled(later->extension);
     }
@@ -356,7 +366,10 @@ private:
             inFetchedOutput = c == ',';
         }
         if (inExpression && (c == '/' || c == '%')) result.evaluatesConditions = true;
-        if (c == '{' && depth == 0) result.mayNameBlockAsFunction |= MayNameBlockAsFunction();
+        if (c == '{' && depth == 0) {
+            result.mayNameBlockAsFunction |= MayNameBlockAsFunction();
+            lastCallee = {};
+        }
         if (c == '(' && depth == 0) callees.insert(lastCallee = lastName);
         if (!inExpression && (c == '{' || c == '(')) depth++;
         if (!inExpression && (c == '}' || c == ')')) depth--;
@@ -391,11 +404,16 @@ private:
         at = end;
     }
 
-    // glslang expands these macros, but denies that they are defined.
-    std::string_view AsParsed(std::string_view name) const {
+    // glslang expands these macros, but denies that they are defined. Before version 300 it refuses two
+    // underscores in a row in all names but its own.
+    std::string AsParsed(std::string_view name) const {
         const bool isAskedFor = lastName == "defined" || lastName == "ifdef" || lastName == "ifndef";
         const bool isComputed = name == "__VERSION__" || name == "__LINE__" || name == "__FILE__";
-        return isAskedFor && isComputed ? "GL_ES" : name;
+        std::string parsed(isAskedFor && isComputed ? "GL_ES" : name);
+        if (version >= 300 || isComputed || name == "__samplerExternal2DY2YEXT") return parsed;
+        for (size_t at = 0; (at = parsed.find("__", at)) != parsed.npos;)
+            parsed.insert(++at, kFreedNamePrefix);
+        return parsed;
     }
 
     void CopySpaces() {

@@ -183,10 +183,11 @@ TEST_F(CompilerTest, ShadersThatDontFitTogetherDontLink) {
 
 TEST_F(CompilerTest, ABackslashJoinsLinesInEveryVersion) {
     for (const std::string version : {"", "#version 300 es"}) {
-        const std::string source = version + "\n#define A vec4(1, \\\r\n2, \\\n3, 4)\nvoid main() { A; ";
+        const std::string source =
+            version + "\n#define A vec4(1, \\\r\n2, \\\n3, 4)\n/* \\\n*/ void main() { A; ";
         EXPECT_NE(Compile({kVertex, (source + "}").c_str()}), "") << log;
         EXPECT_EQ(Compile({kVertex, (source + "q; }").c_str()}), "");
-        EXPECT_NE(log.find("0:5: 'q'"), std::string::npos) << log;
+        EXPECT_NE(log.find("0:6: 'q'"), std::string::npos) << log;
     }
 }
 

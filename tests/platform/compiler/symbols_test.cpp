@@ -21,21 +21,24 @@ struct Case {
 TEST_F(CompilerTest, SymbolsSayWhatTheShadersDeclare) {
     const Case cases[] = {
         {"one line, the oldest version",
-         {{kVertex, "attribute vec4 filter; void main() { gl_Position = filter; }"},
+         {{kVertex, "attribute vec4 filter, __filter; void main() { gl_Position = filter + __filter; }"},
           {kFragment, "void main() { gl_FragColor = vec4(1.0); }"}},
-         {{kVertex, kToscListInputs, "filter vec4 @0\n"},
+         {{kVertex, kToscListInputs, "filter vec4 @0\n__filter vec4 @1\n"},
           {kFragment, kToscListUniformBlocks, ""},
           {kFragment, kToscListBuiltInOutputs, "gl_FragColor vec4\n"}}},
 
         {"names that the language has later, or not at all",
          {{kVertex,
            "#version 310 es\n#define SUM(a) addSaturate(a, a)\nstruct S { vec4 average; }; uniform S pack32;"
+           "layout(std140) uniform B { float length, unpack8; } b;"
            "in vec4 fma; vec4 addSaturate(vec4 a, vec4 b); vec4 addSaturate(vec4 a, vec4 b) { return a + b; }"
-           "void main() { gl_Position = fma + SUM(pack32.average); }"},
+           "void main() { gl_Position = fma + SUM(pack32.average) * length(vec2(b.length, b.unpack8)); }"},
           {kFragment,
            "#version 310 es\n#extension GL_EXT_gpu_shader5 : require\nprecision highp float; out vec4 o;"
            "float average(vec2 v) { return fma(v.x, v.y, 1.0); } void main() { o = vec4(average(o.xy)); }"}},
          {{kVertex, kToscListInputs, "fma vec4 @0\n"},
+          {kVertex, kToscListBlockUniforms,
+           "B.length float offset 0 size 4\nB.unpack8 float offset 4 size 4\n"},
           {kVertex, kToscListDefaultUniforms, "pack32.average vec4 @0 offset 0 size 16\n"}}},
 
         {"blocks with the names of functions",
