@@ -194,14 +194,24 @@ bool CompileSource(ToscStage stage, std::string_view source, const Limits& limit
     if (ToscStage::TessControl <= stage && stage <= ToscStage::Geometry) expand("gl_C", PickDistances);
     if (prepared.mayNameBlockAsFunction) expand("{", FreeBlockNames);
     if (!log->empty()) return false;  // the text ends at the error, and the parser would find none
-    glslang::TShader parser(language);
-    const char* text = prepared.text.c_str();
-    parser.setStrings(&text, 1);
-    parser.setPreamble(prepared.preamble.c_str());
-    bool parsed = parser.parse(&resources, kDefaultVersion, false, EShMsgDefault);
-    *log = OriginalName(parser.getInfoLog());
+    std::optional<glslang::TShader> parser;
+    const auto parse = [&] {
+        parser.emplace(language);
+        const char* text = prepared.text.c_str();
+        parser->setStrings(&text, 1);
+        parser->setPreamble(prepared.preamble.c_str());
+        const bool parsed = parser->parse(&resources, kDefaultVersion, false, EShMsgDefault);
+        *log = OriginalName(parser->getInfoLog());
+        return parsed;
+    };
+    // The shader may have names of its own for what the conversions are called. Then it needs none.
+    bool parsed = parse();
+    if (!parsed && !prepared.yuvConversions.empty()) {
+        prepared.preamble += prepared.yuvConversions;
+        parsed = parse();
+    }
     if (!parsed) return false;
-    const glslang::TIntermediate* tree = parser.getIntermediate();
+    const glslang::TIntermediate* tree = parser->getIntermediate();
     if (tree->getProfile() != EEsProfile ||
         !std::count(std::begin(kVersions), std::end(kVersions), tree->getVersion())) {
         *log += "ERROR: 0:1: '#version' : not a version of the OpenGL ES shading language\n";
@@ -211,7 +221,7 @@ bool CompileSource(ToscStage stage, std::string_view source, const Limits& limit
     shader->stage = stage;
     shader->version = tree->getVersion();
     glslang::TProgram program;  // checks the shader as a whole
-    program.addShader(&parser);
+    program.addShader(&*parser);
     if (!program.link(EShMsgDefault)) {
         std::string errors = OriginalName(program.getInfoLog());
         bool linkTime =

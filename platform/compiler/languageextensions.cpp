@@ -104,9 +104,22 @@ constexpr char kPrivateNames[] =
     "#define gl_LastFragDepthARM tosc_LastFragDepthARM\n"
     "#define gl_LastFragStencilARM tosc_LastFragStencilARM\n";
 
+// The conversions of GL_EXT_YUV_target, which are matrices here.
+constexpr char kYuvConversions[] =
+    "#define yuvCscStandardEXT highp mat4\n"
+    "#define itu_601 mat4(.257,-.148,.439,0, .504,-.291,-.368,0, .098,.439,-.071,0, .0625,.5,.5,1)\n"
+    "#define itu_601_full_range mat4(.299,-.169,.5,0, .587,-.331,-.419,0, .114,.5,-.081,0, 0,.5,.5,1)\n"
+    "#define itu_709 mat4(.183,-.101,.439,0, .614,-.338,-.399,0, .062,.439,-.04,0, .0625,.5,.5,1)\n"
+    "#define rgb_2_yuv(color, standard) vec3((standard) * vec4(color, 1))\n"
+    "#define yuv_2_rgb(color, standard) vec3(inverse(standard) * vec4(color, 1))\n";
+
 // The distances are also members of gl_in and gl_out, which get a second block for them.
 constexpr std::string_view kDistances[] = {"gl_ClipDistance", "gl_CullDistance"};
 constexpr std::string_view kVertexBlock = "gl_PerVertex", kDistanceBlock = "tosc_PerVertex";
+constexpr char kDistanceLimits[] =
+    "#define gl_MaxClipDistances 8\n"
+    "#define gl_MaxCullDistances 8\n"
+    "#define gl_MaxCombinedClipAndCullDistances 8\n";
 
 // Words that glslang takes for the language's own too early. They are free for a shader's own functions and
 // variables before `version`, unless it enables the extension that has them.
@@ -209,6 +222,7 @@ public:
                 OtherCharacter(c);
             }
         }
+        if (yuvTarget && source.find("itu_") != source.npos) result.yuvConversions = kYuvConversions;
         return std::move(result);
     }
 
@@ -515,6 +529,7 @@ private:
         std::string input = version100 ? "varying " : "in ";
         switch (support) {
             case Support::ClipCullDistance: {
+                result.preamble += kDistanceLimits;
                 if (stage == ToscStage::Compute) return "";
                 std::string vertices = HasVertexArrays() ? DeclareVertices("in") : "";
                 if (stage == ToscStage::TessControl) return vertices + DeclareVertices("out");

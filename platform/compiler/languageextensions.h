@@ -13,7 +13,8 @@ class Limits;
 // A shader source adapted to glslang's parser.
 struct ParserSource {
     std::string preamble;
-    std::string text;  // line by line the shader's own
+    std::string text;            // line by line the shader's own
+    std::string yuvConversions;  // for the preamble of a shader that isn't sound without them
     bool yuvOutput = false;
     bool framebufferFetch = false;
     bool evaluatesConditions = false;      // there are some that glslang may get wrong

@@ -156,7 +156,7 @@ TEST_F(YuvTest, AYuvSurfaceIsRenderedAsOneTargetForEachPlane) {
             UseFragmentShader(R"(#version 320 es
                 #extension GL_EXT_YUV_target : require
                 layout(yuv) out mediump vec4 o;
-                void main() { o = vec4(0.5); })");
+                void main() { mediump vec3 yuv = rgb_2_yuv(vec3(0.5), itu_709); o = vec4(yuv, 1.0); })");
             const pvntest::Log log = LogOfADraw();
             const pvntest::Packet* draw = log.Find(Pm4Op::Draw);
             ASSERT_TRUE(draw);

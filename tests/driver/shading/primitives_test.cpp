@@ -132,12 +132,12 @@ TEST_F(PrimitivesTest, AStructureOfABlockMakesAnotherAndIndicesChooseChannels) {
 }
 
 TEST_F(PrimitivesTest, DistancesClipAndCull) {
-    glUseProgram(
-        BuildProgram("#version 320 es\n#extension GL_EXT_clip_cull_distance : require\n"
-                     "in vec4 position; void main() { gl_Position = position;"
-                     "  gl_ClipDistance[0] = position.x; gl_ClipDistance[1] = .5 - position.y; "
-                     "gl_CullDistance[0] = position.z; }",
-                     Judge("", "true")));
+    glUseProgram(BuildProgram(
+        "#version 320 es\n#extension GL_EXT_clip_cull_distance : require\n"
+        "in vec4 position; void main() { gl_Position = position;"
+        "  gl_ClipDistance[0] = position.x; gl_ClipDistance[gl_MaxClipDistances - 7] = .5 - position.y; "
+        "gl_CullDistance[0] = position.z; }",
+        Judge("", "true")));
     glEnable(GL_CLIP_DISTANCE0_EXT);
     glEnable(GL_CLIP_DISTANCE1_EXT);
     Clear(kBlue);

@@ -59,6 +59,14 @@ TEST_F(ResultsTest, FragmentsFetchTheirOwnPixel) {
     EXPECT_TRUE(PixelsAre({250, 150, 340, 240}, kYellow, kBlue));
 }
 
+TEST_F(ResultsTest, YuvBecomesRed) {
+    UseFragmentShader(
+        "#version 320 es\n#extension GL_EXT_YUV_target : require\nout mediump vec4 o;"
+        "void main() { o = vec4(yuv_2_rgb(vec3(.32, .352, .939), itu_601), 1); }");
+    DrawQuad();
+    EXPECT_TRUE(PixelsAre(Whole(), kRed, 1));
+}
+
 // Once for each fragment: neither helper invocations nor discarded ones write.
 TEST_F(ResultsTest, FragmentsWriteCountersBuffersAndImages) {
     BindZeros(GL_ATOMIC_COUNTER_BUFFER, 1, 3);
