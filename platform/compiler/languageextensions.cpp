@@ -8,6 +8,7 @@
 #include <map>
 #include <unordered_map>
 #include <utility>
+#include <vector>
 
 #include "platform/compiler/glslnames.h"
 #include "platform/compiler/limits.h"
@@ -386,7 +387,8 @@ private:
         }
         if (c == '(' && depth == 0) callees.insert(lastCallee = lastName);
         if (!inExpression && (c == '{' || c == '(')) depth++;
-        if (!inExpression && (c == '}' || c == ')')) depth--;
+        if (!inExpression && (c == '}' || c == ')'))
+            depth = std::max(depth - 1, 0);  // a macro may have opened it
         const bool isSpace = std::isspace(static_cast<unsigned char>(c));
         lineStart = c == '\n' || (lineStart && isSpace);
         begun |= !isSpace;
@@ -434,6 +436,14 @@ private:
         while (at < source.size() && (source[at] == ' ' || source[at] == '\t')) Copy(at + 1);
     }
 
+    // Of all branches the one counts that leaves the fewest brackets open: one too few is made up for at the
+    // next closing bracket outside of others, one too many never is.
+    void EndBranch() {
+        BranchDepths& depths = branchDepths.back();
+        depths.least = std::min(depths.least, depth);
+        depth = depths.before;
+    }
+
     // At a '#': copies up to the end of an extension's name, or past the directive's own name.
     void Directive() {
         size_t start = result.text.size();
@@ -448,9 +458,20 @@ private:
             std::from_chars(number.data(), number.data() + number.size(), version);
             if (!begun) MoveVersionToTop(start);
         }
-        if (directive.starts_with("if")) branch.push_back(nextBranch++);
-        if (directive.starts_with("el") && !branch.empty()) branch.back() = nextBranch++;
-        if (directive == "endif" && !branch.empty()) branch.pop_back();
+        if (directive.starts_with("if")) {
+            branch.push_back(nextBranch++);
+            branchDepths.push_back({depth});
+        } else if (directive.starts_with("el") && !branch.empty()) {
+            branch.back() = nextBranch++;
+            EndBranch();
+            branchDepths.back().hasElse = directive == "else";
+        } else if (directive == "endif" && !branch.empty()) {
+            EndBranch();
+            if (!branchDepths.back().hasElse) EndBranch();  // an empty one
+            depth = branchDepths.back().least;
+            branch.pop_back();
+            branchDepths.pop_back();
+        }
         if (directive == "define") macros.insert(NameAt(SkipSpaces(source, at)));
         inExpression = directive == "define" || directive == "if" || directive == "elif";
         if (directive != "extension") return;
@@ -572,6 +593,11 @@ private:
     std::set<std::string_view> macros;
     // The branches of the preprocessor's conditions around the current line, and around the declarations.
     std::u32string branch;
+    struct BranchDepths {
+        int before, least = INT_MAX;  // `depth` in front of the condition, and the least behind its branches
+        bool hasElse = false;
+    };
+    std::vector<BranchDepths> branchDepths;
     char32_t nextBranch = 0;
     std::map<Support, std::u32string> declared;
     ParserSource result;

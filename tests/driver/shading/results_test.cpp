@@ -54,7 +54,9 @@ TEST_F(ResultsTest, FragmentsFetchTheirOwnPixel) {
     UseFragmentShader(
         "#version 320 es\n#extension GL_EXT_shader_framebuffer_fetch : require\n"
         "#extension GL_ARM_shader_framebuffer_fetch_depth_stencil : require\n"
-        "inout lowp vec4 c; void main() { c.g = float(gl_LastFragDepthARM < .8); }");
+        "inout lowp vec4 c;\n"
+        "void shade(\n#ifdef ABSENT\n float green, inout lowp vec4 d)\n#else\n inout lowp vec4 d)\n#endif\n"
+        "{ d.g = float(gl_LastFragDepthARM < .8); } void main() { shade(c); }");
     DrawQuad();
     EXPECT_TRUE(PixelsAre({250, 150, 340, 240}, kYellow, kBlue));
 }

@@ -49,7 +49,8 @@ TEST_F(CompilerTest, SymbolsSayWhatTheShadersDeclare) {
            "void main() { gl_Position = mix(a, b.p, 0.5) + m.p + Own(o) * dot(d, d); }"},
           {kFragment,
            "#version 300 es\nprecision highp float; uniform Own { vec4 o; }; out vec4 color;"
-           "void main() { color = o; }"}},
+           "void main() { color = o;\n#ifdef ABSENT\n{\n#endif\n#ifdef ABSENT\n}\n#else\n;\n#endif\n}"
+           "uniform mix { vec4 p; } m;"}},
          {{kVertex, kToscListUniformBlocks,
            "B struct offset 0 size 16\nmix struct offset 0 size 16\ndot struct offset 0 size 16\n"
            "Own struct offset 0 size 16\ndistance struct offset 0 size 16\n"}}},
