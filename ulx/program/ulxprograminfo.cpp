@@ -38,12 +38,17 @@ void ProcessAttributeInfo(const UlxProgramInputTable& inputs, const u32* order, 
         const UlxProgramInputSymbol& input = inputs[order ? order[index] : index];
         for (u32 i = 0; i < input.locationCount; ++i) {
             if (input.registers[i] < 0) continue;
-            info->descs[info->count++] = {
-                .reg = u32(input.registers[i]),
-                .kind = u32(input.valueKind),
-                .componentMask = input.componentMask,
-                .location = u32(input.location) + i,
-            };
+            // Attributes that share a location are fetched once, as wide as the widest.
+            const u32 reg = u32(input.registers[i]), location = u32(input.location) + i;
+            UlxAttributeDesc* const end = info->descs + info->count;
+            UlxAttributeDesc* desc = std::find_if(info->descs, end, [&](const UlxAttributeDesc& known) {
+                return known.location == location && known.reg == reg;
+            });
+            if (desc == end) {
+                info->count++;
+                *desc = {.reg = reg, .kind = u32(input.valueKind), .location = location};
+            }
+            desc->componentMask |= input.componentMask;
         }
     }
 }
