@@ -33,7 +33,7 @@ bool IsBool(ToscType type) {
 // A block is known by the name of its type.
 const Variable* CodeGenerator::FindVariable(Id id, VariableKind kind) const {
     Id type = module.WithoutArrays(pointers.at(id).type);
-    std::string name = PublicName(module.Name(module.IsBlock(type) ? type : id));
+    std::string name = module.Name(module.IsBlock(type) ? type : id);
     auto found = std::ranges::find_if(shader.variables, [&](const Variable& variable) {
         return variable.kind == kind && variable.name == name;
     });

@@ -30,7 +30,7 @@ bool CodeGenerator::DeclareVertices(Id id, Id type, VariableKind kind) {
         return false;
 
     Pointer& pointer = pointers[id] = {.type = type, .variable = id, .packing = {.varying = true}};
-    const std::string name = PublicName(module.Name(id));
+    const std::string name = module.Name(id);
     const Variable* variable = FindVariable(id, kind);
     uint32_t flags = variable ? variable->flags : 0;
     bool isBuiltIn = true;

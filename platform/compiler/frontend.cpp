@@ -6,25 +6,19 @@
 #include <glslang/SPIRV/GlslangToSpv.h>
 
 #include <algorithm>
-#include <charconv>
-#include <map>
-#include <regex>
-#include <set>
-#include <sstream>
+#include <optional>
 
 #include "kestrixisa.h"
 #include "platform/compiler/binary.h"
-#include "platform/compiler/condition.h"
 #include "platform/compiler/glslnames.h"
 #include "platform/compiler/interfacebuilder.h"
-#include "platform/compiler/languageextensions.h"
 #include "platform/compiler/limits.h"
+#include "platform/compiler/parser.h"
 #include "platform/compiler/shader.h"
 
 namespace tosc {
 namespace {
 
-constexpr int kDefaultVersion = 100;  // of a source without #version
 constexpr int kVersions[] = {100, 300, 310, 320};
 
 constexpr uint32_t kSpirvVersion = 0x00010000;
@@ -37,107 +31,23 @@ constexpr EShLanguage kLanguages[kToscStageCount] = {EShLangVertex,         EShL
 constexpr std::string_view kLinkTimeErrors[] = {"Missing entry point", "No function definition (body) found",
                                                 "output layout(vertices=...)"};
 
-// Some things the parser checks but doesn't keep; they are read from the text after the preprocessor. That is
-// empty here unless the source has `word`.
-std::string Preprocessed(const ParserSource& source, std::string_view word, EShLanguage language,
-                         const TBuiltInResource& resources, std::string* errors = nullptr) {
-    if (source.text.find(word) == std::string::npos) return "";
-    glslang::TShader preprocessor(language);
-    const char* text = source.text.c_str();
-    preprocessor.setStrings(&text, 1);
-    preprocessor.setPreamble(source.preamble.c_str());
-    glslang::TShader::ForbidIncluder includer;
-    std::string expanded;
-    const bool isSound = preprocessor.preprocess(&resources, kDefaultVersion, ENoProfile, false, false,
-                                                 EShMsgDefault, &expanded, includer);
-    if (errors && !isSound) *errors = OriginalName(preprocessor.getInfoLog());
-    return expanded;
-}
-
-// What has been defined so far, in whichever branch.
-using Macros = std::map<std::string, std::string>;
-
-// Whether the expression, or a macro that it uses, has what glslang may get wrong. `seen` macros haven't.
-bool IsDoubtful(const std::string& expression, const Macros& macros, std::set<std::string>* seen) {
-    static const std::regex kDoubtful(R"(%|[^/*]/[^/*]|\b\d\w*[uU]\b)"), kName(R"([A-Za-z_]\w*)");
-    if (std::regex_search(expression, kDoubtful)) return true;
-    const std::sregex_iterator names(expression.begin(), expression.end(), kName);
-    return std::any_of(names, std::sregex_iterator(), [&](const std::smatch& name) {
-        const auto macro = macros.find(name.str());
-        return macro != macros.end() && seen->insert(macro->first).second &&
-               IsDoubtful(macro->second, macros, seen);
-    });
-}
-
-// glslang takes no unsigned literals in conditions, and no division by zero even where && or || leave it out.
-// So a condition with any becomes its value, worked out from what its macros stand for at that place. One
-// without a value stays, for glslang to refuse.
-std::string EvaluateConditions(const ParserSource& source, EShLanguage language,
-                               const TBuiltInResource& resources) {
-    static const std::regex kCondition(R"(\s*#\s*(el)?if\b([\s\S]*[^\\\s])\s*)"),
-        kQuestion(R"(\bdefined\s*(?:\(\s*(\w+)\s*\)|(\w+)))"), kDefinition(R"(\s*#\s*define\s+(\w+))");
-    const std::string kMark = "tosc_condition";
-
-    std::string result;
-    Macros macros;
-    std::istringstream lines(source.text);
-    for (std::string line; std::getline(lines, line); result += line + "\n") {
-        std::smatch parts;
-        if (std::regex_search(line, parts, kDefinition, std::regex_constants::match_continuous)) {
-            macros[parts.str(1)] += parts.suffix().str() + " ";
-            continue;
-        }
-        // To work one out, everything in front of it is read again.
-        std::set<std::string> seen;
-        if (!std::regex_match(line, parts, kCondition) || !IsDoubtful(parts.str(2), macros, &seen)) continue;
-        // What the preprocessor leaves of lines of code that stand where the condition counts, behind a mark.
-        const auto expand = [&](const std::string& code) {
-            const ParserSource start = {source.preamble, result + (parts[1].matched ? "#else\n" : "") + code};
-            const std::string expanded = Preprocessed(start, kMark, language, resources);
-            const size_t at = expanded.find(kMark);
-            if (at == expanded.npos) return std::string();
-            return expanded.substr(at + kMark.size(), expanded.find('\n', at) - at - kMark.size());
-        };
-        std::string condition = parts.str(2);
-        for (std::smatch question; std::regex_search(condition, question, kQuestion);) {
-            const std::string name = question.str(1) + question.str(2);
-            const bool isDefined = !expand("#ifdef " + name + "\n" + kMark + " 1\n#endif\n").empty();
-            condition = question.prefix().str() + (isDefined ? "1" : "0") + question.suffix().str();
-        }
-        const std::optional<int> value = EvaluateCondition(expand(kMark + " " + condition + "\n"));
-        if (value) line = (parts[1].matched ? "#elif " : "#if ") + std::to_string(*value != 0);
-    }
-    return result;
-}
-
-bool IsAllInvariant(const ParserSource& source, EShLanguage language, const TBuiltInResource& resources) {
-    std::string expanded = Preprocessed(source, "STDGL", language, resources);
-    std::erase(expanded, ' ');
-    return expanded.find("#pragmaSTDGLinvariant(all)") != std::string::npos;
-}
-
-uint32_t ViewCount(const ParserSource& source, EShLanguage language, const TBuiltInResource& resources) {
-    constexpr std::string_view kName = "num_views";
-    std::string expanded = Preprocessed(source, kName, language, resources);
-    size_t at = expanded.find(kName);
-    if (at == std::string::npos) return 0;
-    at = expanded.find_first_of("0123456789", at + kName.size());
-    uint32_t views = 0;
-    if (at != std::string::npos) std::from_chars(&expanded[at], expanded.data() + expanded.size(), views);
-    return views;
-}
+// The conversions of GL_EXT_YUV_target, which are matrices here.
+constexpr char kYuvConversions[] =
+    "#define yuvCscStandardEXT highp mat4\n"
+    "#define itu_601 mat4(.257,-.148,.439,0, .504,-.291,-.368,0, .098,.439,-.071,0, .0625,.5,.5,1)\n"
+    "#define itu_601_full_range mat4(.299,-.169,.5,0, .587,-.331,-.419,0, .114,.5,-.081,0, 0,.5,.5,1)\n"
+    "#define itu_709 mat4(.183,-.101,.439,0, .614,-.338,-.399,0, .062,.439,-.04,0, .0625,.5,.5,1)\n"
+    "#define rgb_2_yuv(color, standard) vec3((standard) * vec4(color, 1))\n"
+    "#define yuv_2_rgb(color, standard) vec3(inverse(standard) * vec4(color, 1))\n";
 
 // Puts on the variables what the parser wasn't told of them.
-void MarkVariables(const ParserSource& source, Shader* shader) {
+void MarkVariables(const ParserNotes& notes, Shader* shader) {
     for (Variable& variable : shader->variables) {
-        variable.name = OriginalName(variable.name);
-        variable.declaration = OriginalName(variable.declaration);
-        for (Member& member : variable.members) member.name = OriginalName(member.name);
-        bool output = variable.kind == VariableKind::Output;
-        bool fetched =
-            output ? source.fetchedOutputs.count(variable.name) : variable.name.starts_with("gl_LastFrag");
-        if (fetched) variable.flags |= kFramebufferFetch;
-        if (output && source.yuvOutput && !(variable.flags & kBuiltIn)) variable.flags |= kYuvOutput;
+        const bool isOutput = variable.kind == VariableKind::Output;
+        const bool isFetched =
+            isOutput ? notes.fetchedOutputs.count(variable.name) : variable.name.starts_with("gl_LastFrag");
+        if (isFetched) variable.flags |= kFramebufferFetch;
+        if (isOutput && notes.yuvOutput && !(variable.flags & kBuiltIn)) variable.flags |= kYuvOutput;
     }
 }
 
@@ -161,9 +71,11 @@ bool KeepsLimits(const Shader& shader, const Limits& limits, std::string* log) {
             if (variable.kind == VariableKind::Uniform && IsImage(member.type)) {
                 check(binding, first + member.ElementCount(), limits.Get(kToscLimitImageUnits));
             }
-            // Of the same size for all numbers of samples.
-            if (member.name == "gl_SampleMask" || member.name == "gl_SampleMaskIn") {
-                check("'" + member.name + "' : index", member.ElementCount(), 1);
+            if (member.flags & kBuiltIn && member.name.ends_with("Distance")) {
+                // Declared again as something else, they have no size.
+                const bool isSound = member.type == ToscType::Float && !member.dimensions.empty();
+                const uint32_t size = isSound ? member.dimensions.back() : Limits::kNoLimit;
+                check("'" + member.name + "' : size", size, kMaxDistances);
             }
         }
     }
@@ -182,35 +94,24 @@ void StartParser() {
 bool CompileSource(ToscStage stage, std::string_view source, const Limits& limits, Shader* shader,
                    std::string* log) {
     EShLanguage language = kLanguages[static_cast<uint32_t>(stage)];
-    ParserSource prepared = PrepareSource(source, stage, limits);
-    TBuiltInResource resources = limits.ForParser();
-    if (prepared.evaluatesConditions) prepared.text = EvaluateConditions(prepared, language, resources);
-    // In front of the version stands what the preprocessor leaves of the preamble.
-    const auto expand = [&](std::string_view word, std::string (*change)(std::string)) {
-        const std::string expanded = Preprocessed(prepared, word, language, resources, log);
-        const size_t version = expanded.find("#version");
-        if (version != expanded.npos) prepared.text = change(expanded.substr(version));
-    };
-    if (ToscStage::TessControl <= stage && stage <= ToscStage::Geometry) expand("gl_C", PickDistances);
-    if (prepared.mayNameBlockAsFunction) expand("{", FreeBlockNames);
-    if (!log->empty()) return false;  // the text ends at the error, and the parser would find none
+    const std::string text(source);
+    const char* start = text.c_str();
+    ParserNotes notes;
     std::optional<glslang::TShader> parser;
-    const auto parse = [&] {
+    const auto parse = [&](const char* preamble) {
+        notes = {};
         parser.emplace(language);
-        const char* text = prepared.text.c_str();
-        parser->setStrings(&text, 1);
-        parser->setPreamble(prepared.preamble.c_str());
-        const bool parsed = parser->parse(&resources, kDefaultVersion, false, EShMsgDefault);
+        parser->setStrings(&start, 1);
+        parser->setPreamble(preamble);
+        const bool isSound = Parse(&*parser, limits.ForParser(), limits, &notes);
         *log = OriginalName(parser->getInfoLog());
-        return parsed;
+        return isSound;
     };
     // The shader may have names of its own for what the conversions are called. Then it needs none.
-    bool parsed = parse();
-    if (!parsed && !prepared.yuvConversions.empty()) {
-        prepared.preamble += prepared.yuvConversions;
-        parsed = parse();
-    }
-    if (!parsed) return false;
+    const auto mayConvert = [&] {
+        return parser->getIntermediate()->getRequestedExtensions().count("GL_EXT_YUV_target") != 0;
+    };
+    if (!parse("") && !(mayConvert() && parse(kYuvConversions))) return false;
     const glslang::TIntermediate* tree = parser->getIntermediate();
     if (tree->getProfile() != EEsProfile ||
         !std::count(std::begin(kVersions), std::end(kVersions), tree->getVersion())) {
@@ -235,14 +136,13 @@ bool CompileSource(ToscStage stage, std::string_view source, const Limits& limit
         *log += "ERROR: the shader declares more than a program can hold\n";
         return false;
     }
-    MarkVariables(prepared, shader);
+    MarkVariables(notes, shader);
     if (!KeepsLimits(*shader, limits, log)) return false;
     glslang::GlslangToSpv(*tree, shader->code);
     shader->code[1] = kSpirvVersion;  // glslang leaves it out for sources that weren't written for SPIR-V
 
-    // Last: the preprocessor takes the parser's memory pool.
-    shader->viewCount = ViewCount(prepared, language, resources);
-    shader->allInvariant = IsAllInvariant(prepared, language, resources);
+    shader->viewCount = notes.viewCount;
+    shader->allInvariant = notes.allInvariant;
     if (shader->allInvariant && stage == ToscStage::Fragment && shader->version >= 300) {
         *log += "ERROR: '#pragma STDGL invariant(all)' : not allowed in a fragment shader\n";
         return false;

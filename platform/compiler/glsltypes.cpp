@@ -144,8 +144,7 @@ std::string Precisions(const TType& type) {
 }
 
 bool IsBuiltIn(const std::string& symbol, const TType& type) {
-    return type.getQualifier().builtIn != EbvNone || symbol.starts_with("gl_") ||
-           symbol.starts_with(kPrivatePrefix) ||
+    return type.getQualifier().builtIn != EbvNone || OriginalName(symbol).starts_with("gl_") ||
            (type.getBasicType() == EbtBlock && type.getTypeName() == "gl_PerVertex");
 }
 

@@ -185,7 +185,7 @@ void InterfaceBuilder::AddFields(Variable* variable, const TType& type, const st
         if (place.varying) offset = boxes[index].component * kWordBytes;
         inner.offset = place.offset + offset;
         path->push_back(index++);
-        std::string name = prefix + PublicName(field.type->getFieldName().c_str());
+        std::string name = prefix + OriginalName(field.type->getFieldName().c_str());
         if (place.flags & kTopLevel && field.type->isStruct()) {
             AddMember(variable, *field.type, name, *path, inner).type = ToscType::Aggregate;
         }
@@ -263,8 +263,8 @@ void InterfaceBuilder::AddDeclared(const TIntermSymbol& declaration) {
         variable.kind =
             qualifier.storage == EvqBuffer ? VariableKind::StorageBlock : VariableKind::UniformBlock;
     }
-    variable.name = isBlock ? type.getTypeName().c_str() : symbolName.c_str();
-    variable.declaration = Declaration(type, shader->stage);
+    variable.name = OriginalName(isBlock ? type.getTypeName().c_str() : symbolName.c_str());
+    variable.declaration = OriginalName(Declaration(type, shader->stage));
     variable.precisions = Precisions(type);
     variable.flags = accesses.Of(symbolName, {}).flags | (qualifier.patch ? kPerPatch : 0);
     if (shader->version == 100 && qualifier.invariant) variable.flags |= kInvariant;
@@ -292,7 +292,7 @@ void InterfaceBuilder::AddBuiltIns(const std::string& symbol, const TType& type)
     variable.kind = qualifier.isPipeInput()    ? VariableKind::Input
                     : qualifier.isPipeOutput() ? VariableKind::Output
                                                : VariableKind::Uniform;
-    variable.name = PublicName(type.getBasicType() == EbtBlock ? type.getTypeName().c_str() : symbol);
+    variable.name = OriginalName(type.getBasicType() == EbtBlock ? type.getTypeName().c_str() : symbol);
     variable.flags = kBuiltIn | kUsed;
     symbolName = symbol;
     outerArray.clear();

@@ -4,6 +4,8 @@
 #include <glslang/MachineIndependent/ParseHelper.h>
 #include <glslang/MachineIndependent/localintermediate.h>
 
+#include "platform/compiler/shader.h"
+
 using namespace glslang;
 
 namespace tosc {
@@ -19,17 +21,30 @@ const TIntermTyped* FindBase(const TIntermTyped* part, bool allowsSwizzles, bool
     return base || !isAtomic ? base : part;
 }
 
+// A shader gives the distances in a block their size, by declaring them again or by constant indices. Where
+// it does neither, they have all.
+void SizeDistances(TIntermTyped* whole) {
+    TType& type = whole->getWritableType();
+    const TQualifier& qualifier = type.getQualifier();
+    if (whole->getAsBinaryNode() && type.isUnsizedArray() &&
+        (qualifier.isPipeInput() || qualifier.isPipeOutput())) {
+        type.changeOuterArraySize(kMaxDistances);
+    }
+}
+
 // The parser refuses variable indices into all outputs of a fragment shader, the language only those into
-// arrays of them. So a vector or a matrix is no output while the parser looks at its index.
+// arrays of them. So a vector, a matrix or the sample mask is no output while the parser looks at its index.
 using AddIndexFunction = TIntermTyped*(TParseContext*, const TSourceLoc&, TIntermTyped*, TIntermTyped*);
 AddIndexFunction ParserAddIndex asm("__real_" PARSER_ADD_INDEX);
 AddIndexFunction AddIndex asm("__wrap_" PARSER_ADD_INDEX);
 
 TIntermTyped* AddIndex(TParseContext* parser, const TSourceLoc& line, TIntermTyped* whole,
                        TIntermTyped* index) {
+    if (!index->getQualifier().isFrontEndConstant()) SizeDistances(whole);
     TQualifier& qualifier = whole->getWritableType().getQualifier();
     const TStorageQualifier declared = qualifier.storage;
-    if (!whole->isArray() && qualifier.isPipeOutput()) qualifier.storage = EvqTemporary;
+    if ((!whole->isArray() || qualifier.builtIn == EbvSampleMask) && qualifier.isPipeOutput())
+        qualifier.storage = EvqTemporary;
     TIntermTyped* part = ParserAddIndex(parser, line, whole, index);
     qualifier.storage = declared;
     return part;
@@ -43,6 +58,7 @@ AddMemberFunction AddMember asm("__wrap_" PARSER_ADD_MEMBER);
 
 TIntermTyped* AddMember(TParseContext* parser, const TSourceLoc& line, TIntermTyped* whole,
                         const TString& name) {
+    if (name == "length") SizeDistances(whole);
     if (name == "length" && whole->isStruct() && !whole->isArray()) {
         for (const TTypeLoc& member : *whole->getType().getStruct()) {
             if (member.type->getFieldName() != name) continue;

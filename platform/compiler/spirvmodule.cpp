@@ -94,7 +94,7 @@ SpirvModule::SpirvModule(std::span<const uint32_t> words) {
 
 void SpirvModule::AddMemberName(std::pair<Id, uint32_t> member, const std::string& name) {
     memberNames[member] = name;
-    const VertexBuiltIn* builtIn = std::ranges::find(kVertexBuiltIns, PublicName(name), &VertexBuiltIn::name);
+    const VertexBuiltIn* builtIn = std::ranges::find(kVertexBuiltIns, name, &VertexBuiltIn::name);
     if (builtIn != std::end(kVertexBuiltIns)) vertexBuiltIns[member] = builtIn->offset;
 }
 

@@ -9,7 +9,7 @@
 namespace tosc {
 namespace {
 
-constexpr uint32_t kMostVectors = 1u << 16;  // of a damaged binary
+constexpr uint32_t kMostVectors = 1u << 10;  // more than fit anywhere: packing them takes too long
 
 class Grid {
 public:

@@ -43,7 +43,7 @@ TEST_F(CompilerTest, BrokenShadersDontCompile) {
          "#version 310 es\nlayout(rgba8, binding = 7) uniform readonly lowp image2D i[2]; void main() {}",
          "'i' : binding"},
         {ToscStage::TessControl, "#version 320 es\nlayout(vertices = 33) out; void main() {}", "'vertices'"},
-        {kFragment, "#version 320 es\nvoid main() { gl_SampleMask[1] = 1; }", "'gl_SampleMask' : index"},
+        {kFragment, "#version 320 es\nvoid main() { gl_SampleMask[1] = 1; }", "index out of range"},
         {kVertex, "#version 310 es\nbuffer B { uint a; }; void main() { atomicAdd(a + 1u, 1u); }", "l-value"},
         {kVertex, "#version 300 es\nuniform mix { vec4 a; };\n#if ABSENT\n#endif\nvoid main() {}",
          "undefined macro"},
@@ -70,8 +70,7 @@ TEST_F(CompilerTest, NamesMayHaveUpTo1024Characters) {
         {"struct S { vec4 NAME; }; uniform S s;"},
         {"uniform vec4 NAME;"},
         {"vec4 NAME(vec4 a) { return a; }"},
-        // The parser needs two names here.
-        {"vec4 NAME(vec4 a) { return a; } uniform NAME { vec4 b; };", 1012},
+        {"vec4 NAME(vec4 a) { return a; } uniform NAME { vec4 b; };"},
     };
     for (const auto& [declaration, longest] : cases) {
         for (const std::string start : {"n", "N", "mix", "subgroup"}) {
