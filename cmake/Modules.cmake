@@ -16,8 +16,10 @@ if(ULX_SANITIZE)
     target_link_options(ulx_flags INTERFACE -fsanitize=${ULX_SANITIZE})
 endif()
 
-# The standard EGL and OpenGL ES headers, where scripts/setup puts them.
-include_directories(SYSTEM ${CMAKE_SOURCE_DIR}/build/gl-headers/usr/include)
+# The standard EGL and OpenGL ES headers and the GLSL parser, where scripts/setup puts them.
+include_directories(SYSTEM ${CMAKE_SOURCE_DIR}/build/gl-headers/usr/include
+                           ${CMAKE_SOURCE_DIR}/build/glslang/usr/include)
+link_directories(${CMAKE_SOURCE_DIR}/build/glslang/usr/lib/${CMAKE_LIBRARY_ARCHITECTURE})
 
 # The image of the phone's folders in which the driver and the libraries around it live. On a phone its paths are
 # taken as they are, it finds the libraries by itself, and its crash reports follow the calls by the unwind tables.

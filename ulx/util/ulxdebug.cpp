@@ -4,6 +4,7 @@
 #include <cstdarg>
 #include <cstdlib>
 #include <cstring>
+#include <iterator>
 
 #include "cutils.h"
 #include "ulx/util/ulxosutils.h"

@@ -139,8 +139,8 @@ TEST_F(CaptureTest, ADebugCallbackMayWaitForAnotherThreadsCall) {
         glDebugMessageCallback(nullptr, nullptr);
         EXPECT_EQ(glGetError(), GLenum(GL_INVALID_VALUE));
     });
-    const CaptureRecord& draw = file.Records(UlxLogCall::GlDrawElements).at(0);
-    const CaptureRecord& width = file.Records(UlxLogCall::GlLineWidth).at(0);
+    const CaptureRecord draw = file.Records(UlxLogCall::GlDrawElements).at(0);
+    const CaptureRecord width = file.Records(UlxLogCall::GlLineWidth).at(0);
     EXPECT_EQ(draw.Read().Skip(1).I32(), -1);
     EXPECT_NE(draw.threadId, width.threadId);
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "tests/harness/renderways.h"
 
 // Pixels that all differ from their neighbours, so that one in a wrong place shows.

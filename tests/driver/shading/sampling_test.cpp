@@ -1,5 +1,6 @@
 // Lookups in textures of every target. The GPU works out by itself where levels and layers lie.
 
+#include <algorithm>
 #include <bit>
 #include <cfenv>
 
