@@ -11,8 +11,7 @@ template <class Unit, class Entry>
 void Measure(benchmark::State& state, Unit unit, Entry entry) {
     const bool several = state.range(0);
     UlxDispatch* dispatch = UseDispatch(several);
-    MeasureRatio(
-        state, {.limit = several ? 5.0 : 2.0, .calls = 1000}, [&] { unit(dispatch); }, entry);
+    MeasureRatio(state, {.limit = several ? 5.0 : 2.0, .calls = 1000}, [&] { unit(dispatch); }, entry);
 }
 
 #define COMMAND(name, ...)                                                                        \

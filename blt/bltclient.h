@@ -9,7 +9,7 @@ class BltDevice;
 // The blit library has no allocator, threads or locks of its own. Its client describes itself once, in a
 // BltCreate, and all that the library allocates, locks or starts goes through the callbacks in there.
 
-enum class [[nodiscard]] BltStatus : u32{
+enum class [[nodiscard]] BltStatus : u32 {
     Ok = 0,
     Missing = 1,      // a callback, a surface or its CPU address
     OutOfMemory = 2,  // also: there is no device for the GPU family

@@ -202,10 +202,8 @@ private:
 
     template <class Record>
     using Writer = BltStatus (BltDevice::*)(const Record&, Pm4Writer&);
-#define WRITER(record, function)                              \
-    static constexpr Writer<record> WriterOf(const record&) { \
-        return &BltDevice::function;                          \
-    }
+#define WRITER(record, function) \
+    static constexpr Writer<record> WriterOf(const record&) { return &BltDevice::function; }
     WRITER(BltStaticSetup, HwStaticSetup)
     WRITER(BltSetupColorFill, HwSetupColorFill)
     WRITER(BltExecColorFill, WriteColorFill)

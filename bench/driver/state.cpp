@@ -8,8 +8,7 @@ namespace {
 template <class Command>
 void MeasureCommand(benchmark::State& state, double limit, Command command) {
     unsigned turn = 0;
-    MeasureRatio(
-        state, {.limit = limit, .calls = 1000}, [] { BareCall(); }, [&] { command(turn ^= 1); });
+    MeasureRatio(state, {.limit = limit, .calls = 1000}, [] { BareCall(); }, [&] { command(turn ^= 1); });
 }
 
 void DepthFunc(benchmark::State& state) {

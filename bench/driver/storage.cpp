@@ -46,8 +46,7 @@ void DrawsWithACubeChainBesideOneLevel(benchmark::State& state) {
         for (int i = 0; i < 100; ++i) glDrawArrays(GL_TRIANGLES, 0, 3);
         glFlush();
     };
-    MeasureRatio(
-        state, {.limit = 1.1}, [&] { draws(flat); }, [&] { draws(cube); });
+    MeasureRatio(state, {.limit = 1.1}, [&] { draws(flat); }, [&] { draws(cube); });
 }
 BENCHMARK(DrawsWithACubeChainBesideOneLevel);
 

@@ -53,7 +53,7 @@ using S = UlxShaderStatistics;
 // For these statistics only the first value counts.
 constexpr struct {
     std::string_view name;
-    i32 S::*word;
+    i32 S::* word;
 } kSingleStatistics[] = {
     {"all_rpt", &S::all},
     {"alu_rpt", &S::alu},

@@ -50,7 +50,7 @@ constexpr ChipErrata kChipErrata[] = {
 // The settings that turn one erratum on or off.
 struct Override {
     PelkErratum erratum;
-    u32 UlxSettings::*setting;
+    u32 UlxSettings::* setting;
 };
 constexpr Override kOverrides[] = {
     {SampleFieldsMustAgree, &UlxSettings::overrideSampleFieldsMustAgree},

@@ -94,7 +94,7 @@ void PelkEnvironment::HwValidateSettings(UlxSettings& build) const {
     build.tessBufferSizeB = std::max(build.tessBufferSizeB, kMinTessBufferSizeB);
 
     // A stage reaches one atomic counter buffer.
-    for (u32 UlxSettings::*buffers :
+    for (u32 UlxSettings::* buffers :
          {&UlxSettings::maxVertexAtomicCounterBuffers, &UlxSettings::maxTessControlAtomicCounterBuffers,
           &UlxSettings::maxTessEvaluationAtomicCounterBuffers, &UlxSettings::maxGeometryAtomicCounterBuffers,
           &UlxSettings::maxFragmentAtomicCounterBuffers, &UlxSettings::maxComputeAtomicCounterBuffers}) {

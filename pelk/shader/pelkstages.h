@@ -27,13 +27,20 @@ struct PelkStageInfo {
 
 // By UlxShaderStage.
 inline constexpr PelkStageInfo kPelkStages[kUlxShaderStageCount] = {
-#define PELK_STAGE(S, buffers, table, order, group)                                                    \
-    {                                                                                                  \
-        PelkStateBlock::S##Textures, PelkStateBlock::S##Shader, PelkStateBlock::buffers, table, order, \
-            group, PelkReg::S##Instructions, PelkReg::S##Booleans, PelkReg::S##PrivateMemory,          \
-            PelkReg::S##Preload, PelkReg::S##SavedSizes, PelkReg::S##SamplerAddress,                   \
-            PelkReg::S##TextureAddress                                                                 \
-    }
+#define PELK_STAGE(S, buffers, table, order, group) \
+    {PelkStateBlock::S##Textures,                   \
+     PelkStateBlock::S##Shader,                     \
+     PelkStateBlock::buffers,                       \
+     table,                                         \
+     order,                                         \
+     group,                                         \
+     PelkReg::S##Instructions,                      \
+     PelkReg::S##Booleans,                          \
+     PelkReg::S##PrivateMemory,                     \
+     PelkReg::S##Preload,                           \
+     PelkReg::S##SavedSizes,                        \
+     PelkReg::S##SamplerAddress,                    \
+     PelkReg::S##TextureAddress}
     PELK_STAGE(Vs, ConstantBuffers, 0, 1, PelkSetDrawStateGroupId::VertexShader),
     PELK_STAGE(Fs, ConstantBuffers, 4, 5, PelkSetDrawStateGroupId::FragmentShader),
     PELK_STAGE(Gs, ConstantBuffers, 3, 4, PelkSetDrawStateGroupId::GeometryShader),

@@ -104,9 +104,8 @@ u32 DivideUpright(u32 width, u32 height, u32 longestSide, UlxBinGroupLayout* gro
     for (const auto& known : kKnownGrids) {
         if (known.width != width || known.height != height) continue;
         if (known.longestSide != 0 && known.longestSide != longestSide) continue;
-        std::ranges::transform(known.groups, groups, [](Entry e) {
-            return UlxBinGroupLayout{e.x, e.y, e.binsX, e.binsY};
-        });
+        std::ranges::transform(known.groups, groups,
+                               [](Entry e) { return UlxBinGroupLayout{e.x, e.y, e.binsX, e.binsY}; });
         return u32(known.groups.size());
     }
     // Small groups have short streams, so they are only as large as they have to be.

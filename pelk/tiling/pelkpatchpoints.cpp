@@ -38,7 +38,7 @@ enum class PatchType : u32 {
 static_assert(u32(PatchType::Count) == UlxBuckets::kPatchPointTypes);
 
 template <class Record>
-Record* Add(PelkContext* context, UlxPatchList UlxPatchLists::*list) {
+Record* Add(PelkContext* context, UlxPatchList UlxPatchLists::* list) {
     UlxPatchList& spares = context->buckets->sparePatchPoints[u32(Record::kType)];
     Record* record = spares.Count() != 0 ? std::construct_at(static_cast<Record*>(spares.TakeFirst()))
                                          : new (std::nothrow) Record;

@@ -47,8 +47,10 @@ private:
         for (const T& value : values) Write(value);
     }
     template <class T>
-    requires std::is_class_v<T>
-    void Write(const T& record) { Fields(*this, record); }
+        requires std::is_class_v<T>
+    void Write(const T& record) {
+        Fields(*this, record);
+    }
 
     std::string bytes;
 };
@@ -109,8 +111,10 @@ private:
         for (T& value : values) Read(value);
     }
     template <class T>
-    requires std::is_class_v<T>
-    void Read(T& record) { Fields(*this, record); }
+        requires std::is_class_v<T>
+    void Read(T& record) {
+        Fields(*this, record);
+    }
 
     std::string_view bytes;
     bool good = true;

@@ -101,8 +101,9 @@ bool IsSound(const Shader& shader) {
            shader.tessDomain <= VoskTessDomain::Isolines &&
            shader.tessSpacing <= VoskTessSpacing::FractionalEven && shader.vertexCount <= kMaxElements &&
            shader.sharedMemorySize <= kMaxBytes &&
-           std::all_of(std::begin(shader.localSize), std::end(shader.localSize),
-                       [](uint32_t size) { return size > 0 && size <= kMaxWorkGroup; }) &&
+           std::all_of(
+               std::begin(shader.localSize), std::end(shader.localSize),
+               [](uint32_t size) { return size > 0 && size <= kMaxWorkGroup; }) &&
            std::all_of(shader.variables.begin(), shader.variables.end(), GoodVariable);
 }
 

@@ -8,7 +8,7 @@ namespace tosc {
 namespace {
 
 struct ParserLimit {
-    int TBuiltInResource::*field;
+    int TBuiltInResource::* field;
     E_TOSC_SHADERLIMIT_NAME name;
     int factor = 1;  // from vectors to components
 };

@@ -31,10 +31,8 @@ struct Operator {
     int64_t (*apply)(int64_t left, int64_t right);
 };
 constexpr Operator kOperators[] = {
-#define OPERATOR(token, text, strength)                                           \
-    {                                                                             \
-        token, strength, [](int64_t a, int64_t b) -> int64_t { return a text b; } \
-    }
+#define OPERATOR(token, text, strength) \
+    {token, strength, [](int64_t a, int64_t b) -> int64_t { return a text b; }}
     OPERATOR(PpAtomOr, ||, 1), OPERATOR(PpAtomAnd, &&, 2),   OPERATOR('|', |, 3),
     OPERATOR('^', ^, 4),       OPERATOR('&', &, 5),          OPERATOR(PpAtomEQ, ==, 6),
     OPERATOR(PpAtomNE, !=, 6), OPERATOR('<', <, 7),          OPERATOR('>', >, 7),

@@ -66,7 +66,7 @@ void SetColorMask(UlxApiState& api, DrawBuffers buffers, bool red, bool green, b
 
 // Sets a member of the stencil state of the faces that `face` names.
 template <class T>
-void SetStencil(UlxApiState& api, GLenum face, T UlxStencilFace::*member, std::type_identity_t<T> value) {
+void SetStencil(UlxApiState& api, GLenum face, T UlxStencilFace::* member, std::type_identity_t<T> value) {
     const bool both = face == GL_FRONT_AND_BACK;
     if (both || face == GL_FRONT) api.Change(api.stencilFront.*member, value, UlxGfxDirty::kStencil);
     if (both || face == GL_BACK) api.Change(api.stencilBack.*member, value, UlxGfxDirty::kStencil);

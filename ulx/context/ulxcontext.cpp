@@ -31,7 +31,7 @@
 namespace {
 constexpr UlxGlVersion kVersions[] = {{1, 0}, {1, 1}, {2, 0}, {3, 0}, {3, 1}, {3, 2}};
 
-constexpr UlxNamespace* UlxContext::*kPrivateNameSpaces[] = {
+constexpr UlxNamespace* UlxContext::* kPrivateNameSpaces[] = {
     &UlxContext::framebuffers,       &UlxContext::perfMonitors, &UlxContext::queries,
     &UlxContext::transformFeedbacks, &UlxContext::vertexArrays,
 };
@@ -51,14 +51,16 @@ UlxStatus CreateQueryMemPool(UlxContext* context) {
 }
 
 // Of a chunked pool whose settings begin with `pool`.
-#define CHUNKED_POOL_DATA(pool, dwords, memType, memPoolClient)                                              \
-    {                                                                                                        \
-        .context = context, .bufferDwords = dwords, .alignment = context->settings->pool##Alignment,         \
-        .limit = context->settings->pool##MaxBuffers, .ageThreshold = context->settings->pool##AgeThreshold, \
-        .keepCount = context->settings->pool##KeepCount, .type = UlxMemType::memType,                        \
-        .client = UlxMemPoolClient::memPoolClient,                                                           \
-        .garbageCollection = context->settings->pool##GarbageCollection                                      \
-    }
+#define CHUNKED_POOL_DATA(pool, dwords, memType, memPoolClient) \
+    {.context = context,                                        \
+     .bufferDwords = dwords,                                    \
+     .alignment = context->settings->pool##Alignment,           \
+     .limit = context->settings->pool##MaxBuffers,              \
+     .ageThreshold = context->settings->pool##AgeThreshold,     \
+     .keepCount = context->settings->pool##KeepCount,           \
+     .type = UlxMemType::memType,                               \
+     .client = UlxMemPoolClient::memPoolClient,                 \
+     .garbageCollection = context->settings->pool##GarbageCollection}
 
 UlxStatus CreateDefaultUniformMemPool(UlxContext* context) {
     const u32 dwords = context->settings->defaultUniformPoolBufferDwords;

@@ -10,7 +10,7 @@
 #include "ulx/util/ulxmem.h"
 
 namespace {
-constexpr UlxNamespace* UlxShareGroup::*kNameSpaces[] = {
+constexpr UlxNamespace* UlxShareGroup::* kNameSpaces[] = {
     &UlxShareGroup::buffers,       &UlxShareGroup::programs,      &UlxShareGroup::pipelines,
     &UlxShareGroup::renderbuffers, &UlxShareGroup::samplers,      &UlxShareGroup::syncs,
     &UlxShareGroup::textures,      &UlxShareGroup::scopeMonitors, &UlxShareGroup::memoryObjects,

@@ -277,7 +277,7 @@ UlxFramebufferAttachmentsMask UlxClearRecorder::FullyCleared() const {
 }
 
 // Hands what was written since the last stretch to the bucket.
-void UlxClearRecorder::EndStretch(u32 UlxInlineClear::*end) {
+void UlxClearRecorder::EndStretch(u32 UlxInlineClear::* end) {
     if (fill.clearPunt) return;
     if (unbucketed) {
         const bool isFirst = !bucket;

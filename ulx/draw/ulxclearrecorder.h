@@ -36,7 +36,7 @@ private:
 
     void NoteCleared(UlxFramebufferAttachmentsMask points, bool allBits, bool inGmem);
     UlxFramebufferAttachmentsMask FullyCleared() const;
-    void EndStretch(u32 UlxInlineClear::*end);
+    void EndStretch(u32 UlxInlineClear::* end);
     UlxRenderBucket* BucketInlineClearCmds(u32* before);
     void SetInlineClearOccurred();
 

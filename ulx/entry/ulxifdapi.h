@@ -18,9 +18,7 @@ struct UlxIfdAnswer {
 class UlxGlNothing {
 public:
 #define GL_COMMAND(result, name, entrySlot, parameters, arguments) \
-    static result Gl##name ULX_LAYER_PARAMETERS parameters {       \
-        return static_cast<result>(0);                             \
-    }
+    static result Gl##name ULX_LAYER_PARAMETERS parameters { return static_cast<result>(0); }
 #include "ulx/glcommands.def"
 };
 

@@ -9,7 +9,7 @@
 
 // What GL says of one format at a time.
 
-static bool IsOn(const UlxSettings* settings, bool UlxSettings::*feature) {
+static bool IsOn(const UlxSettings* settings, bool UlxSettings::* feature) {
     return !settings || settings->*feature;
 }
 
@@ -190,7 +190,7 @@ static bool IsUnsizedCombinationValid(const UlxSettings* settings, UlxDimensionT
                                       UlxPixFormat format, UlxPixType type) {
     const bool isDepth = format == UlxPixFormat::DEPTH_COMPONENT;
     const bool isDepthStencil = format == UlxPixFormat::DEPTH_STENCIL;
-    auto isDepthTextureOn = [&](bool UlxSettings::*feature2D) {
+    auto isDepthTextureOn = [&](bool UlxSettings::* feature2D) {
         if (dimension == UlxDimensionType::Tex2D) return IsOn(settings, feature2D);
         return dimension == UlxDimensionType::CubeMap &&
                IsOn(settings, &UlxSettings::glExtOesDepthTextureCubeMap);

@@ -13,8 +13,8 @@ using Change = UlxSamplerObject::Change;
 // A parameter other than the border colour; it has one of the two members.
 struct Parameter {
     GLenum name;
-    GLenum UlxSamplerState::*enumeration;
-    float UlxSamplerState::*number;
+    GLenum UlxSamplerState::* enumeration;
+    float UlxSamplerState::* number;
     Change change;
 };
 

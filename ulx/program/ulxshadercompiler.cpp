@@ -17,7 +17,7 @@ constexpr char kLogName[] = "glsl_shader";
 
 // The bits of the two option words that follow a setting.
 struct OptionBit {
-    bool UlxSettings::*setting;
+    bool UlxSettings::* setting;
     u32 bit;
 };
 constexpr OptionBit kOptionBits1[] = {

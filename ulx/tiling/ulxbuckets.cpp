@@ -66,7 +66,7 @@ void UlxBuckets::ReleaseFramebuffers() {
 }
 
 void UlxBuckets::DropUntakenPatchPoints() {
-    for (UlxPatchList UlxPatchLists::*list : UlxPatchLists::kAll) (params.patchPoints.*list).Clear();
+    for (UlxPatchList UlxPatchLists::* list : UlxPatchLists::kAll) (params.patchPoints.*list).Clear();
 }
 
 // --- The table

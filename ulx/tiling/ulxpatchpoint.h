@@ -71,7 +71,7 @@ struct UlxPatchLists {
     UlxPatchList foveation;     // what differs from bin to bin
     UlxPatchList queries;       // UlxQueryRecord
 
-    static constexpr UlxPatchList UlxPatchLists::*kAll[] = {
+    static constexpr UlxPatchList UlxPatchLists::* kAll[] = {
         &UlxPatchLists::directRender, &UlxPatchLists::multiview, &UlxPatchLists::foveation,
         &UlxPatchLists::queries};
 };

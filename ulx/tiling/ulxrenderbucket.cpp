@@ -49,7 +49,7 @@ constexpr List ListFor(Stream type) {
 void UpdateHeuristics(UlxPuntHeuristics* total, const UlxPuntHeuristics& added) {
     using H = UlxPuntHeuristics;
     total->flags |= added.flags;
-    for (u32 H::*counter :
+    for (u32 H::* counter :
          {&H::vertices, &H::wideDraws, &H::draws, &H::dispatches, &H::asyncDispatches, &H::instances,
           &H::texturedVertices, &H::textureSampleInstructions, &H::textureSamplesInLoop}) {
         total->*counter += std::min(added.*counter, UINT32_MAX - total->*counter);
@@ -109,7 +109,7 @@ void UlxRenderBucket::Destroy() {
 
 void UlxRenderBucket::Reset() {
     for (u32 kind = 0; kind < u32(List::Count); ++kind) EmptyBufDescList(List(kind));
-    for (UlxPatchList UlxPatchLists::*list : UlxPatchLists::kAll) (patchPoints.*list).Clear();
+    for (UlxPatchList UlxPatchLists::* list : UlxPatchLists::kAll) (patchPoints.*list).Clear();
     ForgetClears();
     ResetPrePostBucketCmdBufs();
     if (framebuffer) {
@@ -162,7 +162,7 @@ void UlxRenderBucket::BucketRenderingCmds(UlxRenderBucketParams* params) {
         return;
     }
 
-    for (UlxPatchList UlxPatchLists::*list : UlxPatchLists::kAll) {
+    for (UlxPatchList UlxPatchLists::* list : UlxPatchLists::kAll) {
         // Query records are made behind their commands.
         const u32 openRecord = list == &UlxPatchLists::queries ? 0 : cmdMgr->RenderRecord();
         (patchPoints.*list).TakeFrom(&(params->patchPoints.*list), openRecord);
@@ -342,7 +342,7 @@ void UlxRenderBucket::NoteOverwritten(UlxFramebufferAttachmentsMask attachments)
 }
 
 UlxFramebufferAttachmentsMask UlxRenderBucket::Union(
-    UlxFramebufferAttachmentsMask UlxPassSurface::*mask) const {
+    UlxFramebufferAttachmentsMask UlxPassSurface::* mask) const {
     UlxFramebufferAttachmentsMask all = 0;
     for (const UlxPassSurface& surface : surfaces) all |= surface.*mask;
     return all;

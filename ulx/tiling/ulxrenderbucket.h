@@ -163,7 +163,7 @@ private:
     explicit UlxRenderBucket(UlxContext* context) : context(context) {}
     ~UlxRenderBucket() = default;
 
-    UlxFramebufferAttachmentsMask Union(UlxFramebufferAttachmentsMask UlxPassSurface::*mask) const;
+    UlxFramebufferAttachmentsMask Union(UlxFramebufferAttachmentsMask UlxPassSurface::* mask) const;
 
     void BeginBucket(const UlxRenderBucketParams& params);
     void BeginSurfaces();

@@ -218,9 +218,9 @@ UlxBltStatus GpuCopy::CopyBltHw() {
 
 // An axis of the boxes, and the size of a format's blocks along it.
 struct Axis {
-    i32 UlxBox::*start;
-    i32 UlxBox::*end;
-    u8 UlxPixelFormatInfo::*block;
+    i32 UlxBox::* start;
+    i32 UlxBox::* end;
+    u8 UlxPixelFormatInfo::* block;
 
     i32 Extent(const UlxBox& box) const { return std::abs(box.*end - box.*start); }
     // Returns false when that may cut through a block, or between pixels that share their chroma.

@@ -16,7 +16,7 @@ class UlxResource;
 // What the driver asks of UlxBltLib, in terms of its resources. A "subResource" is a slot of the resource.
 
 // From the best to the worst.
-enum class [[nodiscard]] UlxBltStatus : u32{DoneOnGpu, DoneOnCpu, NotDone};
+enum class [[nodiscard]] UlxBltStatus : u32 { DoneOnGpu, DoneOnCpu, NotDone };
 
 constexpr UlxStatus UlxBltStatusToUlxStatus(UlxBltStatus status) {
     return status == UlxBltStatus::NotDone ? UlxStatus::Failed : UlxStatus::Ok;

@@ -32,8 +32,7 @@ struct FormatPair {
     _ZEBPIXELFORMAT stored;
     bool bothWays;
 };
-#define PAIR(client, stored, bothWays) \
-    { ZEB_PIXELFORMAT_##client, ZEB_PIXELFORMAT_##stored, bothWays }
+#define PAIR(client, stored, bothWays) {ZEB_PIXELFORMAT_##client, ZEB_PIXELFORMAT_##stored, bothWays}
 constexpr FormatPair kReorderedPairs[] = {
     PAIR(A1B5G5R5_UNORM, R5G5B5A1_UNORM, false),          PAIR(B5G6R5_UNORM, R5G6B5_UNORM, true),
     PAIR(A4B4G4R4_UNORM, R4G4B4A4_UNORM, true),           PAIR(R8G8B8A8_UNORM, B8G8R8A8_UNORM, true),

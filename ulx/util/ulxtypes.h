@@ -14,7 +14,7 @@ using i64 = std::int64_t;
 
 // Result of every driver operation that can fail. The values from InvalidEnum on, and OutOfMemory,
 // are also what a context keeps as its pending GL error.
-enum class [[nodiscard]] UlxStatus : u32{
+enum class [[nodiscard]] UlxStatus : u32 {
     Ok = 0,
     Failed = 1,
     OutOfMemory = 2,

@@ -13,12 +13,8 @@ void AnnotateIgnoreWritesEnd(const char* file, int line);
 class UlxUnorderedWrites {
 public:
 #ifdef __SANITIZE_THREAD__
-    UlxUnorderedWrites() {
-        AnnotateIgnoreWritesBegin(__FILE__, __LINE__);
-    }
-    ~UlxUnorderedWrites() {
-        AnnotateIgnoreWritesEnd(__FILE__, __LINE__);
-    }
+    UlxUnorderedWrites() { AnnotateIgnoreWritesBegin(__FILE__, __LINE__); }
+    ~UlxUnorderedWrites() { AnnotateIgnoreWritesEnd(__FILE__, __LINE__); }
 #else
     UlxUnorderedWrites() {}
 #endif

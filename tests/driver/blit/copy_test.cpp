@@ -108,7 +108,7 @@ TEST_P(CopyTest, ScaledBlits) {
     Picture<Rgba> larger(144, 64), smaller(24, 16);
     larger.Change(larger.Whole(), [&](Rgba& pixel, int x, int y) { pixel = src.At(x / 3, 31 - y / 2); });
     smaller.Change(smaller.Whole(), [&](Rgba& pixel, int x, int y) {
-        for (uint8_t Rgba::*c : {&Rgba::r, &Rgba::g, &Rgba::b, &Rgba::a}) {
+        for (uint8_t Rgba::* c : {&Rgba::r, &Rgba::g, &Rgba::b, &Rgba::a}) {
             pixel.*c = uint8_t((src.At(2 * x, 2 * y).*c + src.At(2 * x + 1, 2 * y).*c +
                                 src.At(2 * x, 2 * y + 1).*c + src.At(2 * x + 1, 2 * y + 1).*c + 2) /
                                4);
@@ -139,7 +139,7 @@ TEST_P(CopyTest, BlitsConvertAndBlend) {
 
     expected.Change(src.Whole(), [&](Rgba& pixel, int x, int y) {
         const Rgba s = src.At(x, y), d = ground.At(x, y);
-        const auto mix = [&](uint8_t Rgba::*c) {
+        const auto mix = [&](uint8_t Rgba::* c) {
             return uint8_t(std::lround(std::lerp(d.*c, s.*c, s.a / 255.0)));
         };
         pixel = {mix(&Rgba::r), mix(&Rgba::g), mix(&Rgba::b), d.a};

@@ -80,10 +80,7 @@ TEST_F(DrawDataTest, ADrawCarriesTheVerticesThatItReaches) {
         int first, count;
         std::function<void()> draw;
     } cases[] = {
-#define CASE(id, first, count, ...)                          \
-    {                                                        \
-#__VA_ARGS__, id, first, count, [&] { __VA_ARGS__; } \
-    }
+#define CASE(id, first, count, ...) {#__VA_ARGS__, id, first, count, [&] { __VA_ARGS__; }}
         CASE(GlDrawArrays, 5, 10, glDrawArrays(kMode, 5, 10)),
         CASE(GlDrawArraysInstanced, 1, 2, glDrawArraysInstanced(kMode, 1, 2, 3)),
         CASE(GlDrawElements, 3, 7, glDrawElements(kMode, 3, kShort, shorts)),

@@ -17,10 +17,7 @@ struct CountCase {
     int count;
     std::function<void()> call;
 };
-#define CASE(id, wordsInFront, count, ...)                          \
-    {                                                               \
-#__VA_ARGS__, id, wordsInFront, count, [&] { __VA_ARGS__; } \
-    }
+#define CASE(id, wordsInFront, count, ...) {#__VA_ARGS__, id, wordsInFront, count, [&] { __VA_ARGS__; }}
 
 TEST_F(CaptureTest, ArraysHaveTheCountsOfTheirRules) {
     static GLint ints[1024];

@@ -221,11 +221,11 @@ private:
 // b buffer, f framebuffer, l pipeline, p program or shader, q query, r renderbuffer, s sampler, t texture,
 // v vertex array, x transform feedback
 inline const std::map<UlxLogCall, Replay::Command>& Replay::Commands() {
-#define C(name, ...)                                                                          \
-    {                                                                                         \
-        UlxLogCall::Gl##name, {                                                               \
-#name, [](Replay & r) { r.Call(UlxLogCall::Gl##name, gl##name, "" __VA_ARGS__); } \
-        }                                                                                     \
+#define C(name, ...)                                                                         \
+    {                                                                                        \
+        UlxLogCall::Gl##name, {                                                              \
+            #name, [](Replay& r) { r.Call(UlxLogCall::Gl##name, gl##name, "" __VA_ARGS__); } \
+        }                                                                                    \
     }
     // clang-format off
     static const std::map<UlxLogCall, Command> commands = {

@@ -27,8 +27,7 @@ protected:
         SetSetting("captureWindow", "2");
     }
 
-    CaptureFile CaptureSecondFrame(
-        const Application& before, const Application& within = [] {}) {
+    CaptureFile CaptureSecondFrame(const Application& before, const Application& within = [] {}) {
         return Capture([&] {
             before();
             Swap();

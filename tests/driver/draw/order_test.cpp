@@ -186,9 +186,7 @@ TEST_P(OrderTest, ABarrierHoldsForLaterCommands) {
     const GLuint target = Integer(GL_FRAMEBUFFER_BINDING);
     BindTarget(0);
     const std::function<void()> others[] = {
-        [&] {
-            DrawRect({0, 0, 8, 8}, kRed);
-        },
+        [&] { DrawRect({0, 0, 8, 8}, kRed); },
         [&] { Dispatch(nothing); },
         [&] {
             BindTarget(target);
@@ -452,10 +450,7 @@ TEST_P(OrderTest, ABarrierHoldsBetweenDrawsOfATarget) {
     const auto copy = [] { glCopyBufferSubData(GL_COPY_READ_BUFFER, GL_COPY_WRITE_BUFFER, 0, 0, 16); };
     const std::pair<const char*, std::function<void()>> others[] = {
         {"nothing", [] {}},
-        {"draw",
-         [&] {
-             DrawRect({0, 0, 8, 8}, kGreen);
-         }},
+        {"draw", [&] { DrawRect({0, 0, 8, 8}, kGreen); }},
         {"dispatch", [&] { Dispatch(nothing); }},
         {"copy", copy},
         {"copy at another target",

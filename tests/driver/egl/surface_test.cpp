@@ -227,11 +227,11 @@ TEST_F(SurfaceTest, ALockedSurfaceIsReadAndWrittenByTheCpu) {
           {.width = 40, .height = 400, .window = true, .transform = Transform::QuarterTurn},
           {.window = true, .transform = Transform::HalfTurn},
           {.width = 40,
-          .height = 400,
-          .window = true,
-          .transform = Transform::ThreeQuarterTurn,
-          .samples = 4,
-          .settings = samplesInMemory},
+           .height = 400,
+           .window = true,
+           .transform = Transform::ThreeQuarterTurn,
+           .samples = 4,
+           .settings = samplesInMemory},
           {.width = 512, .height = 512},
           {.width = 512, .height = 512, .samples = 4}}) {
         Restart(next);
@@ -505,9 +505,7 @@ TEST_P(WindowTest, APreservedFrameIsThereForWhoeverReadsIt) {
         [] {},
         [] { glDrawArrays(GL_TRIANGLES, 0, 0); },
         [] { glClear(GL_DEPTH_BUFFER_BIT); },
-        [] {
-            ClearRect({0, 0, 4, 4}, color);
-        },
+        [] { ClearRect({0, 0, 4, 4}, color); },
     };
     uint8_t index = 0;
     for (const auto& look : std::initializer_list<std::function<Rgba()>>{read, copy, blit}) {

@@ -39,8 +39,7 @@ template <class Result, class... Parameters>
 void Call(Result (*function)(Parameters...), const Arguments& arguments) {
     [&]<size_t... kIndices>(std::index_sequence<kIndices...>) {
         function(As<Parameters>(arguments[kIndices])...);
-    }
-    (std::index_sequence_for<Parameters...>());
+    }(std::index_sequence_for<Parameters...>());
 }
 
 enum class Kind {

@@ -82,8 +82,7 @@ TEST_P(Blits, EveryDrawBufferGetsTheReadBufferInItsOwnLayerAndFormat) {
     BlitAll();
 
     Bind(destination, destination);
-    EXPECT_TRUE(PixelsMatch(
-        64, 64, [](int x, int y) { return PatternAt(x, y); }, 8));
+    EXPECT_TRUE(PixelsMatch(64, 64, [](int x, int y) { return PatternAt(x, y); }, 8));
     glReadBuffer(GL_COLOR_ATTACHMENT1);
     EXPECT_TRUE(PixelsAre(Whole(), kRed));
     glReadBuffer(GL_COLOR_ATTACHMENT2);

@@ -370,10 +370,9 @@ TEST_P(Attachments, SamplesAreResolvedWhereverTheyAreKept) {
         glBlitFramebuffer(0, 0, 64, 64, 0, 0, 64, 64, GL_COLOR_BUFFER_BIT, GL_NEAREST);
         glBindFramebuffer(kFb, resolved);
         EXPECT_TRUE(PixelsMatch(
-            64, 64,
-            [](int x, int) {
-                return x < 32 ? kWhite : x > 32 ? kBlack : Rgba{128, 128, 128, 255};
-            },
+            64, 64, [](int x, int) { return x < 32   ? kWhite
+                                            : x > 32 ? kBlack
+                                                     : Rgba{128, 128, 128, 255}; },
             1))
             << kind;
         glDeleteFramebuffers(1, &framebuffer);

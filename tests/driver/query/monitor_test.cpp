@@ -28,8 +28,7 @@ protected:
         glGetPerfMonitorCounterDataAMD(monitor, parameter, sizeof value, &value, nullptr);
         return value;
     }
-    std::vector<Record> Measure(
-        int draws, const std::function<void()>& last = [] {}) {
+    std::vector<Record> Measure(int draws, const std::function<void()>& last = [] {}) {
         glBeginPerfMonitorAMD(monitor);
         for (int i = 0; i < draws; ++i) {
             DrawRect({0, 0, 4, 4}, kRed);

@@ -425,26 +425,10 @@ TEST_F(BufferUsesTest, NoVertexOfADrawChangesBehindIt) {
         std::function<void()> draw;
     };
     const Case cases[] = {{"in a row", {30, 39}, [] { glDrawArrays(GL_POINTS, 30, 10); }},
-                          {"by bytes",
-                           {2, 255},
-                           [&] {
-                               draw(U8{7, 255, 2});
-                           }},
-                          {"behind a base vertex",
-                           {103, 300},
-                           [&] {
-                               draw(U16{200, 3}, 100);
-                           }},
-                          {"before it",
-                           {5, 40},
-                           [&] {
-                               draw(U16{45, 80}, -40);
-                           }},
-                          {"on both sides of the last number",
-                           {1, 4},
-                           [&] {
-                               draw(U32{1, ~1u}, 3);
-                           }},
+                          {"by bytes", {2, 255}, [&] { draw(U8{7, 255, 2}); }},
+                          {"behind a base vertex", {103, 300}, [&] { draw(U16{200, 3}, 100); }},
+                          {"before it", {5, 40}, [&] { draw(U16{45, 80}, -40); }},
+                          {"on both sides of the last number", {1, 4}, [&] { draw(U32{1, ~1u}, 3); }},
                           {"around a restart",
                            {7, 9},
                            [&] {

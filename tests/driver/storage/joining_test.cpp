@@ -145,9 +145,7 @@ protected:
                  Draw(1);
                  Define(0, kGreen);
              },
-             [&] {
-                 return std::vector<Rgba>{Corners(0)[0], Corners(1)[0], Corners(3)[1]};
-             },
+             [&] { return std::vector<Rgba>{Corners(0)[0], Corners(1)[0], Corners(3)[1]}; },
              {kWhite, kWhite, kWhite},
              {kGreen, kBlue, kBlue}},
             {"a texture gets more levels, and its first one is drawn to",
@@ -194,9 +192,7 @@ protected:
                  Draw(1);
                  Define(0, kGreen);
              },
-             [&] {
-                 return std::vector<Rgba>{Corners(0)[0], Corners(1)[0], Corners(3)[1]};
-             },
+             [&] { return std::vector<Rgba>{Corners(0)[0], Corners(1)[0], Corners(3)[1]}; },
              {kWhite, kWhite, kWhite},
              {kGreen, kWhite, kWhite}},
             {"samples are resolved",

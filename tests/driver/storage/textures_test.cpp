@@ -107,11 +107,12 @@ TEST_F(TextureTest, EveryKindOfFormatIsSampledAsItWasUploaded) {
          [](int n, uint8_t* p) { p[4] = uint8_t(n); }},
         {GL_STENCIL_INDEX8, GL_STENCIL_INDEX, GL_UNSIGNED_BYTE, 1, nullptr, byte},
         {GL_RGB10_A2UI, GL_RGBA_INTEGER, GL_UNSIGNED_INT_2_10_10_10_REV, 4, nullptr, byte},
-#define INTEGERS(bits, type)                                                 \
-    {GL_R##bits, GL_RED_INTEGER, type, 1 * SIZE(bits), nullptr, byte},       \
-        {GL_RG##bits, GL_RG_INTEGER, type, 2 * SIZE(bits), nullptr, byte},   \
-        {GL_RGB##bits, GL_RGB_INTEGER, type, 3 * SIZE(bits), nullptr, byte}, \
-        {GL_RGBA##bits, GL_RGBA_INTEGER, type, 4 * SIZE(bits), nullptr, byte}
+#define INTEGERS(bits, type)                                                   \
+    {GL_R##bits, GL_RED_INTEGER, type, 1 * SIZE(bits), nullptr, byte},         \
+        {GL_RG##bits, GL_RG_INTEGER, type, 2 * SIZE(bits), nullptr, byte},     \
+        {GL_RGB##bits, GL_RGB_INTEGER, type, 3 * SIZE(bits), nullptr, byte}, { \
+        GL_RGBA##bits, GL_RGBA_INTEGER, type, 4 * SIZE(bits), nullptr, byte    \
+    }
 #define SIZE(bits) std::atoi(#bits) / 8
         INTEGERS(8UI, GL_UNSIGNED_BYTE),
         INTEGERS(16UI, GL_UNSIGNED_SHORT),

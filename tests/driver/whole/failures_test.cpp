@@ -249,9 +249,7 @@ TEST_F(GlTest, AFrameBegunBehindAnErrorIsComplete) {
                 Clear(kBlue);
             },
             [] { DrawQuad(-1, -1, 0, 1); },
-            [&] {
-                DrawRect(color, {32, 0, 32, 32}, kRed);
-            },
+            [&] { DrawRect(color, {32, 0, 32, 32}, kRed); },
         };
         const auto showsFrame = [&] {
             const bool isDrawn = std::ranges::all_of(commands, [](const auto& command) {

@@ -158,7 +158,7 @@ TEST_F(SettingsTest, PokesWinUntilTheyAreTakenBack) {
 TEST_F(SettingsTest, ThatCantWorkAreCorrected) {
     struct Case {
         const char* config;
-        u32 UlxSettings::*setting;
+        u32 UlxSettings::* setting;
         u32 value;
     };
     for (const Case& c :
@@ -195,7 +195,7 @@ TEST_F(SettingsTest, ThatCantWorkAreCorrected) {
 TEST_F(SettingsTest, SwitchesChangeOthers) {
     struct Case {
         const char* config;
-        bool UlxSettings::*setting;
+        bool UlxSettings::* setting;
         bool value;
     };
     for (const Case& c : {Case{"0xaed47445=1", &UlxSettings::shaderBlobCache, false},

@@ -193,7 +193,7 @@ TEST_F(IfdApiTest, ListsAreAsLongAsTheirCounts) {
 }
 
 TEST_F(IfdApiTest, EveryNameIsTerminated) {
-    using Text = void (*)(GLsizei size, GLsizei * length, GLchar * text);
+    using Text = void (*)(GLsizei size, GLsizei* length, GLchar* text);
     static GLint size;
     static GLenum type;
     const Text kTexts[] = {
