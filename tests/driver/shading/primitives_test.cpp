@@ -106,12 +106,26 @@ TEST_F(PrimitivesTest, UniformsOfEveryShapeArrive) {
     EXPECT_TRUE(PixelsAre(Whole(), kGreen));
 }
 
+// Even if each location is taken, and some more than once.
 TEST_F(PrimitivesTest, AttributesOfTheFirstVersionMayShareALocation) {
-    const GLuint program = BuildProgram(
-        "#version 100\nattribute float x; attribute vec4 position; attribute vec2 xy;"
-        "void main() { gl_Position = vec4(x, xy.y, position.zw); }",
-        "#version 100\nvoid main() { gl_FragColor = vec4(0, 1, 0, 1); }");
-    for (const char* name : {"x", "xy"}) glBindAttribLocation(program, 0, name);
+    GLint count;
+    glGetIntegerv(GL_MAX_VERTEX_ATTRIBS, &count);
+    const GLuint program = glCreateProgram();
+    std::string others, sum;
+    for (int i = 1; i < count; ++i) {
+        const std::string name = "a" + std::to_string(i);
+        others += "attribute float " + name + ";";
+        sum += " + " + name;
+        glBindAttribLocation(program, i, name.c_str());
+    }
+    for (const char* name : {"x", "position", "xy"}) glBindAttribLocation(program, 0, name);
+    glAttachShader(
+        program,
+        CompileShader(GL_VERTEX_SHADER,
+                      "#version 100\nattribute float x; attribute vec4 position; attribute vec2 xy;" +
+                          others + "void main() { gl_Position = vec4(x, xy.y" + sum + ", position.zw); }"));
+    glAttachShader(program, CompileShader(GL_FRAGMENT_SHADER,
+                                          "#version 100\nvoid main() { gl_FragColor = vec4(0, 1, 0, 1); }"));
     glLinkProgram(program);
     glUseProgram(program);
     DrawQuad();

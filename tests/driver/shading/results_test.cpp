@@ -54,7 +54,7 @@ TEST_F(ResultsTest, FragmentsFetchTheirOwnPixel) {
     UseFragmentShader(
         "#version 320 es\n#extension GL_EXT_shader_framebuffer_fetch : require\n"
         "#extension GL_ARM_shader_framebuffer_fetch_depth_stencil : require\n"
-        "inout lowp vec4 c;\n"
+        "#define INOUT inout\nINOUT lowp vec4 c;\n"
         "void shade(\n#ifdef ABSENT\n float green, inout lowp vec4 d)\n#else\n inout lowp vec4 d)\n#endif\n"
         "{ d.g = float(gl_LastFragDepthARM < .8); } void main() { shade(c); }");
     DrawQuad();

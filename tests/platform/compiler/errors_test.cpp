@@ -47,6 +47,10 @@ TEST_F(CompilerTest, BrokenShadersDontCompile) {
         {kVertex, "#version 310 es\nbuffer B { uint a; }; void main() { atomicAdd(a + 1u, 1u); }", "l-value"},
         {kVertex, "#version 300 es\nuniform mix { vec4 a; };\n#if ABSENT\n#endif\nvoid main() {}",
          "undefined macro"},
+        {kVertex, "#define m(a)\n#define a m((a)\na)\nvoid main() {}", "macro expansion"},
+        {kVertex,
+         "#version 320 es\n#extension all : warn\nspirv_instruction(id = 1) int f(int a); void main() {}",
+         "unexpected IDENTIFIER"},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.source);

@@ -44,8 +44,8 @@ TEST_F(CompilerTest, SymbolsSayWhatTheShadersDeclare) {
         {"blocks with the names of functions",
          {{kVertex,
            "#version 300 es\n#define BLOCK(name) uniform name { vec4 p; }\n#define NAME dot\n"
-           "vec4 Own(vec4 a) { return a; } BLOCK(B) b; BLOCK(mix) m; uniform NAME { vec4 d; };"
-           "uniform Own { vec4 o; }; uniform distance // of all\n{ vec4 a; };"
+           "vec4 Own(vec4 a) { return a; } BLOCK(B) b; BLOCK(mix) m; uniform NAME \\\n{ vec4 d; };\n"
+           "#define UBO layout(shared) uniform\nUBO Own { vec4 o; }; uniform distance // of all\n{ vec4 a; };"
            "void main() { gl_Position = mix(a, b.p, 0.5) + m.p + Own(o) * dot(d, d); }"},
           {kFragment,
            "#version 300 es\nprecision highp float; uniform Own { vec4 o; }; out vec4 color;"
