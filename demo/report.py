@@ -1,5 +1,8 @@
 #!/usr/bin/env python3
-"""Tells from the driver's event logs (ulx/util/ulxbinlog.h) what it made of an application's frames."""
+"""Tells from the driver's event logs (ulx/util/ulxbinlog.h) what it made of an application's frames.
+
+demo/report.py [--records] LOG...    with --records, all that they say, in its order
+"""
 import collections
 import io
 import struct
@@ -7,7 +10,7 @@ import sys
 
 
 def records(log):
-    """The records of a log as (kind, {field: value}). The file defines its own kinds and enumerations."""
+    """The records of a log as (kind, [(field, value)], [inner record]). It defines its own kinds and enumerations."""
     kinds, enumerations = {}, {}
 
     def take(size):
@@ -25,13 +28,14 @@ def records(log):
     def value(field):
         if field[0] == "e":
             return enumerations[field[1:]][number("<I")]
-        return text() if field[0] == "s" else number("<i" if field[0] == "i" else "<Q")
+        if field[0] == "s":
+            return text()
+        return number("<i") if field[0] == "i" else hex(number("<Q")) if field[0] == "p" else number("<Q")
 
     def record(type_id):
         kind, *fields = kinds[type_id]
-        values = {field[1:]: value(field) for field in fields if field[0] != "a"}
-        values["elements"] = [record(inner) for inner in iter(lambda: number("B"), end_marker)]
-        return kind, values
+        values = [(field[1:], value(field)) for field in fields if field[0] != "a"]
+        return kind, values, [record(inner) for inner in iter(lambda: number("B"), end_marker)]
 
     marker = take(1)[0]
     log.seek(0)
@@ -50,7 +54,7 @@ def records(log):
 
 # What bins can't do, by the bits of UlxPunt (ulx/tiling/ulxrecorded.h) ...
 UNBINNABLE = {0: "dispatch", 1: "tessellation", 2: "geometry shader", 3: "layered output", 8: "atomic counters",
-              9: "shader images", 10: "storage blocks", 15: "color format", 20: "forced by a setting"}
+              9: "shader images", 10: "storage blocks", 15: "color format"}
 # ... and what they can't do for a window, or only if the settings keep them from it.
 SOMETIMES_UNBINNABLE = {4: "transform feedback", 11: "samples query", 12: "advanced blending"}
 
@@ -58,6 +62,8 @@ SOMETIMES_UNBINNABLE = {4: "transform feedback", 11: "samples query", 12: "advan
 def why(bucket):
     """The reason for a pass's render mode, in brackets, if there is one."""
     reason = bucket["Render Mode Reason"]
+    if bucket["Full Punt Flags Mask"] >> 20 & 1:  # the log says "Surface Not Aligned"
+        reason = "forced by a setting"
     # It uses what can't be rendered in bins, from its first command on or since a later one.
     if bucket["Render Mode"] == "Direct" and reason in ("Default", "Heuristics"):
         for names in UNBINNABLE, SOMETIMES_UNBINNABLE:
@@ -68,14 +74,24 @@ def why(bucket):
     return "" if reason == "Default" else f" ({reason})"
 
 
+def show(kind, fields, elements, indent=""):
+    print(f"{indent}{kind}:", ", ".join(f"{name} {value}" for name, value in fields))
+    for element in elements:
+        show(*element, indent + "  ")
+
+
 passes, submissions = collections.Counter(), collections.Counter()
 bins = 0
 reason = None
-for path in sys.argv[1:]:
+shows_records = sys.argv[1:2] == ["--records"]
+for path in sys.argv[1 + shows_records:]:
     with open(path, "rb") as file:
         log = io.BytesIO(file.read())
     try:
-        for kind, values in records(log):
+        for kind, fields, elements in records(log):
+            values = dict(fields)
+            if shows_records:
+                show(kind, fields, elements)
             if kind == "Flush":
                 reason = values["Flush Reason"]
                 submissions[reason] += 1
@@ -83,7 +99,7 @@ for path in sys.argv[1:]:
                 submissions[reason] -= 1
             elif kind == "Bucket":
                 passes["{Surface Width} x {Surface Height} {Render Mode}".format_map(values) + why(values)] += 1
-                bins += sum(inner == "BucketBinInfo" for inner, _ in values["elements"])
+                bins += sum(inner == "BucketBinInfo" for inner, *_ in elements)
     except EOFError:
         print(f"{path} is cut off, as the application was killed or the disk is full", file=sys.stderr)
     except (LookupError, TypeError, ValueError, RecursionError):

@@ -28,8 +28,8 @@ protected:
         return logs.empty() ? "" : logs[0];
     }
     // What the script prints for logs with these contents.
-    static std::string Report(const std::vector<std::string>& logs) {
-        std::string command = "timeout 60 '" ULX_REPORT_SCRIPT "'";
+    static std::string Report(const std::vector<std::string>& logs, const std::string& option = "") {
+        std::string command = "timeout 60 '" ULX_REPORT_SCRIPT "' " + option;
         for (const std::string& log : logs) {
             const std::string name = kFolder + std::to_string(&log - &logs[0]);
             WritePhoneFile(name, log);
@@ -65,6 +65,18 @@ TEST_F(ReportTest, ItTellsWhyAPassWasRenderedDirectly) {
          {"64 x 64 Direct (geometry shader)", "64 x 64 Direct (tessellation)",
           "64 x 64 Direct (samples query)", "64 x 64 Direct (No Draws)", "32 x 32 Direct (geometry shader)"})
         EXPECT_NE(report.find(std::string("1 of ") + pass), std::string::npos) << report;
+}
+
+TEST_F(ReportTest, ItPrintsAllRecordsOnRequest) {
+    setup.settings["forceDirectRendering"] = 1;
+    const std::string log = LogOf([&] {
+        DrawRect(Whole(), kRed);
+        NewFramebuffer(NewTexture(32, 32));
+        Clear(kRed);
+    });
+    for (const char* text : {"BucketEnd: BucketId 0, ", "Bucket End Reason ",
+                             "\n  BucketSurface: ", "1 of 64 x 64 Direct (forced by a setting)"})
+        EXPECT_NE(Report({log}, "--records").find(text), std::string::npos) << Report({log}, "--records");
 }
 
 // Beside another context they go ahead of the draws, which read the texture's old contents.
