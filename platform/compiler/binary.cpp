@@ -13,7 +13,7 @@ constexpr uint32_t kShaderKind = 0x53435354;   // "TSCS"
 constexpr uint32_t kProgramKind = 0x50435354;  // "TSCP"
 
 // Changes with everything that changes the meaning of the bytes.
-constexpr uint32_t kFormatVersion = 7;
+constexpr uint32_t kFormatVersion = 8;
 
 std::string Seal(uint32_t kind, const std::string& contents) {
     BinaryHeader header{kind, kFormatVersion, static_cast<uint32_t>(contents.size()), Checksum(contents)};

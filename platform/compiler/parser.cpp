@@ -288,7 +288,8 @@ void Note(int kind, const TPpToken& token) {
         current->notes->fetchedOutputs.insert(current->lastName);  // or a type in front of its size
         current->isFetched = kind != ';';
     }
-    if (kind == PpAtomConstInt && current->lastKind == '=' && current->lastName == "num_views")
+    const bool isNumber = kind == PpAtomConstInt || kind == PpAtomConstUint;
+    if (isNumber && current->lastKind == '=' && current->lastName == "num_views")
         current->notes->viewCount = token.ival;
 }
 
@@ -329,7 +330,8 @@ void WriteMacros(TParseVersions* parser, std::string& text) {
     });
 }
 
-// Finds the version, which the parser wants on the first line. There sources often have a licence.
+// Finds the version, which the parser wants on the first line and with nothing behind it. There sources often
+// have a licence.
 using FindVersionFunction = bool(TInputScanner*, int&, EProfile&, bool&);
 FindVersionFunction ParserFindVersion asm("__real_" PARSER_VERSION);
 FindVersionFunction FindVersion asm("__wrap_" PARSER_VERSION);
@@ -337,7 +339,14 @@ FindVersionFunction FindVersion asm("__wrap_" PARSER_VERSION);
 bool FindVersion(TInputScanner* text, int& version, EProfile& profile, bool& isBehindCode) {
     const auto skip = [&](int c) { return text->peek() == c && text->get() == c; };
     while (skip('\\') && (skip('\r') || skip('\n'))) continue;  // joined lines
-    ParserFindVersion(text, version, profile, isBehindCode);
+    bool isBehindComment = false;
+    text->consumeWhitespaceComment(isBehindComment);
+    std::string line;
+    while (text->peek() != EndOfInput && !std::strchr("/\\\r\n", text->peek())) line += char(text->get());
+    const char* const start = line.c_str();
+    size_t length = line.size();
+    TInputScanner directive(1, &start, &length);
+    ParserFindVersion(&directive, version, profile, isBehindCode);
     // A comment may hide the profile from it. Parser asks the preprocessor whether there is one.
     if (version >= 300 && profile == ENoProfile) profile = EEsProfile;
     return isBehindCode;

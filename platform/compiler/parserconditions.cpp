@@ -144,7 +144,8 @@ public:
         int kind = tStringInput::scan(token);
         if (isWorking) {
             condition.emplace_back(kind, *token);
-            if (kind == EndOfInput) kind = '\n';  // the preprocessor would delete this
+            // At the end the preprocessor would delete this, and a macro's call waits for its bracket.
+            if (kind == EndOfInput) kind = last = last == '\n' ? ')' : '\n';
             return kind;
         }
         const std::string_view name = kind == PpAtomIdentifier && last == '#' ? token->name : "";
@@ -165,7 +166,7 @@ private:
         isWorking = true;
         const std::optional<int32_t> value = Condition(preprocessor).Value();
         isWorking = false;
-        if (condition.back().first == '\n') ungetch();  // messages have the number of the line
+        if (condition.back().first == '\n') input->unget();  // messages have the number of the line
         condition.pop_back();
         if (!value) return;
         condition.resize(1);

@@ -51,6 +51,7 @@ TEST_F(CompilerTest, BrokenShadersDontCompile) {
         {kVertex,
          "#version 320 es\n#extension all : warn\nspirv_instruction(id = 1) int f(int a); void main() {}",
          "unexpected IDENTIFIER"},
+        {kVertex, "#define F(a) a\n#if F(1, 2\n", "Too many args in macro F"},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.source);
@@ -195,7 +196,7 @@ TEST_F(CompilerTest, ABackslashJoinsLinesInEveryVersion) {
 }
 
 TEST_F(CompilerTest, CommentsMayStandBeforeTheVersion) {
-    const std::string top = "\n// one\n/* two\n*/ #version 300 es // three\n";
+    const std::string top = "\n// one\n/* two\n*/ #version 300 es//======== three\n";
     EXPECT_NE(
         Compile({kVertex, (top + "#ifdef __VERSION__\nin vec4 p;\n#endif\nvoid main() { p; }").c_str()}), "")
         << log;
@@ -214,7 +215,8 @@ TEST_F(CompilerTest, ConditionsDivideOnlyWhatCounts) {
     for (const char* const condition :
          {"1 || (1 / 0)", "!defined(ABSENT) || 100 / ABSENT > 3", "!(ZERO != 0 && 8 % ZERO == 0)",
           "0 && 1 / 0 || 7 / 2 == 3 && 7 % 4 == 3",
-          "(2 + 3 * 4 - 1) / 13 == 1 && 1 << 2 >> 1 == 2 && (6 ^ 3 | 8 & 12) == 13", "-7 / 2 == -3"}) {
+          "(2 + 3 * 4 - 1) / 13 == 1 && 1 << 2 >> 1 == 2 && (6 ^ 3 | 8 & 12) == 13", "-7 / 2 == -3",
+          "1  // doesn't go on \\"}) {
         EXPECT_TRUE(compiles(condition)) << condition << ": " << log;
     }
     for (const char* const condition : {"1 / 0", "0 || 1 % ZERO", "1 && 1 / 0", "ABSENT / 2", "4 /", "(4 / 2",

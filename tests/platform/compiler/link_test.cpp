@@ -198,7 +198,7 @@ TEST_F(CompilerTest, ExtensionsFollowTheClient) {
         kVertex,
         "#version 310 es\n#ifdef ABSENT\n#extension GL_EXT_clip_cull_distance : require\n#endif\n"
         "#extension GL_EXT_clip_cull_distance : enable\n#extension GL_EXT_clip_cull_distance : require\n"
-        "#extension GL_OVR_multiview2 : require\n#define VIEWS 2\n"
+        "#extension GL_OVR_multiview2 : require\n#define VIEWS 2u\n"
         "layout(num_views = VIEWS) in; in vec4 p; void main() {"
         "  gl_Position = p; gl_ClipDistance[0] = gl_ClipDistance[4] = p.x * float(gl_ViewID_OVR); }"};
     const Source fragment = {kFragment,
