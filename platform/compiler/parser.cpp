@@ -163,10 +163,13 @@ public:
     }
 
     using TParseContext::updateExtensionBehavior;
+    // An extension with two names is on by either.
     void updateExtensionBehavior(const char* name, TExtensionBehavior behavior) override {
-        const Extension* extension = std::ranges::find(kExtensions, name, &Extension::name);
-        const bool isAlias = extension != std::end(kExtensions) && extension->sameAs;
-        TParseContext::updateExtensionBehavior(isAlias ? extension->sameAs : name, behavior);
+        TParseContext::updateExtensionBehavior(name, behavior);
+        for (const Extension& extension : kExtensions) {
+            if (extension.sameAs && extensionTurnedOn(extension.name.data()))
+                extensionBehavior[extension.sameAs] = getExtensionBehavior(extension.name.data());
+        }
     }
     // Is called again for each extension that one brings with it, even if that isn't offered by itself.
     void updateExtensionBehavior(int line, const char* const name, const char* behavior) override {

@@ -203,6 +203,7 @@ TEST_F(CompilerTest, ExtensionsFollowTheClient) {
         "  gl_Position = p; gl_ClipDistance[0] = gl_ClipDistance[4] = p.x * float(gl_ViewID_OVR); }"};
     const Source fragment = {kFragment,
                              "#version 310 es\n#extension GL_EXT_shader_framebuffer_fetch : require\n"
+                             "#extension GL_TOVN_shader_framebuffer_fetch_noncoherent : disable\n"
                              "#extension GL_KHR_blend_equation_advanced : require\n"
                              "layout(blend_support_screen) out; layout(location = 1) inout highp vec4 o;"
                              "void f(inout highp vec4 v) { v += 1.0; } void main() { f(o); }"};
