@@ -362,8 +362,10 @@ ReadTokenFunction ReadToken asm("__wrap_" PARSER_TOKEN);
 
 int ReadToken(TPpContext* preprocessor, TPpToken& token) {
     int kind = ParserReadToken(preprocessor, token);
-    // Version 100 has no layouts, but for those of fetches.
-    if (kind == PpAtomIdentifier && !std::strcmp(token.name, "layout") && IsFetching() &&
+    // Version 100 has no layouts, but for those of fetches. Behind a type it is a name.
+    const bool isName =
+        current->depth != 0 || current->lastKind == PpAtomIdentifier || current->lastKind == ',';
+    if (kind == PpAtomIdentifier && !isName && !std::strcmp(token.name, "layout") && IsFetching() &&
         current->parser->version < 300) {
         while (kind != ')' && kind != EndOfInput) kind = ParserReadToken(preprocessor, token);
         kind = ParserReadToken(preprocessor, token);

@@ -252,8 +252,8 @@ TEST_F(CompilerTest, TheFetchedColourCanBeGivenAPrecision) {
     ASSERT_EQ(Link({{kVertex, "void main() {}"},
                     {kFragment,
                      "#extension GL_EXT_shader_framebuffer_fetch : require\n"
-                     "highp vec4 gl_LastFragData[gl_MaxDrawBuffers];\n"
-                     "void main() { gl_FragColor = gl_LastFragData[0]; }"}}),
+                     "highp vec4 gl_LastFragData[gl_MaxDrawBuffers]; uniform highp vec4 layout;\n"
+                     "void main() { gl_FragColor = gl_LastFragData[0] + layout; }"}}),
               kToscOk)
         << log;
     ASSERT_EQ(Stage(kFragment)->symbolCounts[kToscListSamplers], 1u);
