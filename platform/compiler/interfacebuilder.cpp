@@ -3,6 +3,7 @@
 #include <glslang/MachineIndependent/localintermediate.h>
 
 #include <set>
+#include <stdexcept>
 
 #include "platform/compiler/accesscollector.h"
 #include "platform/compiler/glsltypes.h"
@@ -358,7 +359,11 @@ void ReadStageLayout(const TIntermediate& parsed, Shader* shader) {
 
 bool BuildInterface(const TIntermediate& parsed, Shader* shader) {
     ReadStageLayout(parsed, shader);
-    return InterfaceBuilder(parsed, shader).Build();
+    try {
+        return InterfaceBuilder(parsed, shader).Build();
+    } catch (const std::out_of_range&) {  // by the boxes of varyings
+        return false;
+    }
 }
 
 }  // namespace tosc

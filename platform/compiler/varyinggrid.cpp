@@ -9,7 +9,8 @@
 namespace tosc {
 namespace {
 
-constexpr uint32_t kMostVectors = 1u << 10;  // more than fit anywhere: packing them takes too long
+constexpr uint32_t kMostVectors = 1u << 16;        // of a damaged binary
+constexpr uint32_t kMostPackedVectors = 1u << 10;  // more than fit anywhere: packing them takes too long
 
 class Grid {
 public:
@@ -98,8 +99,8 @@ VaryingBox ArrayBox(const VaryingBox& element, uint32_t length) {
 }
 
 VaryingBox StructureBox(std::span<VaryingBox> members) {
-    uint32_t vectors = PackVaryings(members, kMostVectors), width = 0;
-    if (vectors > kMostVectors) throw std::out_of_range("varying");
+    uint32_t vectors = PackVaryings(members, kMostPackedVectors), width = 0;
+    if (vectors > kMostPackedVectors) throw std::out_of_range("varying");
     for (const VaryingBox& member : members)
         width = std::max(width, member.component % kVectorComponents + member.width);
     return {width, vectors};

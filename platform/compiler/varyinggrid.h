@@ -17,7 +17,8 @@ struct VaryingBox {
 // needed; when it is more than `most`, the places mean nothing.
 uint32_t PackVaryings(std::span<VaryingBox> boxes, uint32_t most);
 
-// The boxes of an array, and of a structure, whose members get their places in it.
+// The boxes of an array, and of a structure, whose members get their places in it. They throw
+// std::out_of_range at sizes that no program can hold.
 VaryingBox ArrayBox(const VaryingBox& element, uint32_t length);
 VaryingBox StructureBox(std::span<VaryingBox> members);
 

@@ -51,6 +51,8 @@ TEST_F(CompilerTest, BrokenShadersDontCompile) {
         {kVertex,
          "#version 320 es\n#extension all : warn\nspirv_instruction(id = 1) int f(int a); void main() {}",
          "unexpected IDENTIFIER"},
+        {kVertex, "#version 320 es\nout B { vec4 a[2000]; } b; void main() {}",
+         "more than a program can hold"},
         {kVertex, "#define F(a) a\n#if F(1, 2\n", "Too many args in macro F"},
     };
     for (const Case& c : cases) {
