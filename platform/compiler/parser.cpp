@@ -285,15 +285,12 @@ std::string ParserName(const std::string& name) {
 }
 
 // What the parser doesn't keep.
-void Note(int kind, const TPpToken& token) {
+void Note(int kind) {
     current->depth += (kind == '(' || kind == '{') - (kind == ')' || kind == '}');
     if (current->isFetched && (kind == ';' || kind == ',' || kind == '[')) {
         current->notes->fetchedOutputs.insert(current->lastName);  // or a type in front of its size
         current->isFetched = kind != ';';
     }
-    const bool isNumber = kind == PpAtomConstInt || kind == PpAtomConstUint;
-    if (isNumber && current->lastKind == '=' && current->lastName == "num_views")
-        current->notes->viewCount = token.ival;
 }
 
 void Rename(TPpToken* token) {
@@ -370,7 +367,7 @@ int ReadToken(TPpContext* preprocessor, TPpToken& token) {
         while (kind != ')' && kind != EndOfInput) kind = ParserReadToken(preprocessor, token);
         kind = ParserReadToken(preprocessor, token);
     }
-    Note(kind, token);
+    Note(kind);
     if (kind == PpAtomIdentifier) Rename(&token);
     return current->lastKind = kind;
 }
@@ -390,6 +387,18 @@ void SetLayout(TParseContext* parser, const TSourceLoc& line, TPublicType& type,
     }
     word = OriginalName(word.c_str()).c_str();  // "shared" is a free name, too
     ParserSetLayout(parser, line, type, word);
+}
+
+// A word with a value.
+using SetLayoutValueFunction = void(TParseContext*, const TSourceLoc&, TPublicType&, TString&,
+                                    const TIntermTyped*);
+SetLayoutValueFunction ParserSetLayoutValue asm("__real_" PARSER_LAYOUT_VALUE);
+SetLayoutValueFunction SetLayoutValue asm("__wrap_" PARSER_LAYOUT_VALUE);
+
+void SetLayoutValue(TParseContext* parser, const TSourceLoc& line, TPublicType& type, TString& word,
+                    const TIntermTyped* value) {
+    ParserSetLayoutValue(parser, line, type, word, value);
+    if (word == "num_views") current->notes->viewCount = type.shaderQualifiers.numViews;
 }
 
 // The parser doesn't survive a block with the name of a function.

@@ -199,7 +199,7 @@ TEST_F(CompilerTest, ExtensionsFollowTheClient) {
         "#version 310 es\n#ifdef ABSENT\n#extension GL_EXT_clip_cull_distance : require\n#endif\n"
         "#extension GL_EXT_clip_cull_distance : enable\n#extension GL_EXT_clip_cull_distance : require\n"
         "#extension GL_OVR_multiview2 : require\n#define VIEWS 2u\n"
-        "layout(num_views = VIEWS) in; in vec4 p; void main() {"
+        "layout(num_views = VIEWS) in; in vec4 p; void main() { int num_views = 7;"
         "  gl_Position = p; gl_ClipDistance[0] = gl_ClipDistance[4] = p.x * float(gl_ViewID_OVR); }"};
     const Source fragment = {kFragment,
                              "#version 310 es\n#extension GL_EXT_shader_framebuffer_fetch : require\n"
@@ -252,8 +252,9 @@ TEST_F(CompilerTest, TheFetchedColourCanBeGivenAPrecision) {
     ASSERT_EQ(Link({{kVertex, "void main() {}"},
                     {kFragment,
                      "#extension GL_EXT_shader_framebuffer_fetch : require\n"
-                     "highp vec4 gl_LastFragData[gl_MaxDrawBuffers]; uniform highp vec4 layout;\n"
-                     "void main() { gl_FragColor = gl_LastFragData[0] + layout; }"}}),
+                     "#extension GL_TOVN_shader_framebuffer_fetch_noncoherent : disable\n"
+                     "highp vec4 gl_LastFragData[gl_MaxDrawBuffers];\n"
+                     "void main() { gl_FragColor = gl_LastFragData[0]; }"}}),
               kToscOk)
         << log;
     ASSERT_EQ(Stage(kFragment)->symbolCounts[kToscListSamplers], 1u);
