@@ -361,7 +361,7 @@ bool BuildInterface(const TIntermediate& parsed, Shader* shader) {
     ReadStageLayout(parsed, shader);
     try {
         return InterfaceBuilder(parsed, shader).Build();
-    } catch (const std::out_of_range&) {  // by the boxes of varyings
+    } catch (const std::out_of_range&) {  // of varyings
         return false;
     }
 }

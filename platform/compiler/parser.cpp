@@ -8,6 +8,7 @@
 #include <climits>
 #include <cstring>
 #include <new>
+#include <optional>
 #include <unordered_map>
 #include <utility>
 
@@ -128,11 +129,11 @@ struct Parsing {
     ParserNotes* notes;
     TParseContext* parser = nullptr;  // comes after the built-in variables
     int depth = 0;                    // of brackets and braces
-    int lastKind = 0;                 // of tokens
+    int lastKind = EndOfInput;        // of tokens
     std::string lastName = {};
     bool isFetched = false;                 // the variable being declared
     bool hasDistances = false;              // of clipping or culling
-    bool isImplied = false;                 // the extension being turned on or off
+    std::optional<bool> isImplierKnown;     // of the extension being turned on or off
     std::set<std::string> redeclared = {};  // distances
 };
 thread_local Parsing* current = nullptr;
@@ -171,13 +172,15 @@ public:
                 extensionBehavior[extension.sameAs] = getExtensionBehavior(extension.name.data());
         }
     }
-    // Is called again for each extension that one brings with it, even if that isn't offered by itself.
+    // Is called again for each extension that one brings with it. A known one brings even what isn't offered
+    // by itself, an unknown one brings nothing.
     void updateExtensionBehavior(int line, const char* const name, const char* behavior) override {
-        if (current->isImplied) extensionBehavior.emplace(name, EBhDisable);
+        if (!current->isImplierKnown.value_or(true)) return;
+        if (current->isImplierKnown) extensionBehavior.emplace(name, EBhDisable);
         const bool isKnown = extensionBehavior.count(name) != 0;
-        const bool wasImplied = std::exchange(current->isImplied, isKnown);
+        const std::optional<bool> outer = std::exchange(current->isImplierKnown, isKnown);
         TParseContext::updateExtensionBehavior(line, name, behavior);
-        current->isImplied = wasImplied;
+        current->isImplierKnown = outer;
     }
 
     // Distances in the blocks of built-in variables would cost code where a shader has none.
@@ -359,10 +362,10 @@ ReadTokenFunction ReadToken asm("__wrap_" PARSER_TOKEN);
 
 int ReadToken(TPpContext* preprocessor, TPpToken& token) {
     int kind = ParserReadToken(preprocessor, token);
-    // Version 100 has no layouts, but for those of fetches. Behind a type it is a name.
-    const bool isName =
-        current->depth != 0 || current->lastKind == PpAtomIdentifier || current->lastKind == ',';
-    if (kind == PpAtomIdentifier && !isName && !std::strcmp(token.name, "layout") && IsFetching() &&
+    // Version 100 has no layouts, but for those of fetches. There it may be the name of something else.
+    const int last = current->lastKind;
+    const bool isFirst = current->depth == 0 && (last == ';' || last == '}' || last == EndOfInput);
+    if (kind == PpAtomIdentifier && !std::strcmp(token.name, "layout") && isFirst && IsFetching() &&
         current->parser->version < 300) {
         while (kind != ')' && kind != EndOfInput) kind = ParserReadToken(preprocessor, token);
         kind = ParserReadToken(preprocessor, token);

@@ -187,6 +187,13 @@ TEST_F(CompilerTest, ExtensionsFollowTheClient) {
     limits[kToscFeatureStandardDerivatives] = 1;
     EXPECT_FALSE(Compile({kFragment, kDerivatives}).empty()) << log;
     EXPECT_EQ(log, "");
+    // One that isn't offered brings no others with it.
+    limits[kToscFeatureAndroidExtensionPack] = 0;
+    EXPECT_NE(Compile({kFragment,
+                       "#version 310 es\n#extension GL_ANDROID_extension_pack_es31a : enable\n"
+                       "void main() { int precise = 1; }"}),
+              "")
+        << log;
     // A newer one may be enabled in an old shader.
     for (const ToscStage stage : {kVertex, kFragment}) {
         EXPECT_NE(Compile({stage, "#extension GL_EXT_clip_cull_distance : enable\nvoid main() {}"}), "")
@@ -253,8 +260,9 @@ TEST_F(CompilerTest, TheFetchedColourCanBeGivenAPrecision) {
                     {kFragment,
                      "#extension GL_EXT_shader_framebuffer_fetch : require\n"
                      "#extension GL_TOVN_shader_framebuffer_fetch_noncoherent : disable\n"
-                     "highp vec4 gl_LastFragData[gl_MaxDrawBuffers];\n"
-                     "void main() { gl_FragColor = gl_LastFragData[0]; }"}}),
+                     "layout(noncoherent) highp vec4 gl_LastFragData[gl_MaxDrawBuffers];\n"
+                     "uniform highp vec4 layout;\n"
+                     "void main() { gl_FragColor = gl_LastFragData[0] + layout; }"}}),
               kToscOk)
         << log;
     ASSERT_EQ(Stage(kFragment)->symbolCounts[kToscListSamplers], 1u);
