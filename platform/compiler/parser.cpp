@@ -93,7 +93,7 @@ constexpr LaterWords kLaterWords[] = {
     {kNever, "",
      " absoluteDifference addSaturate atomicLoad atomicStore average averageRounded"
      " beginInvocationInterlockARB controlBarrier countLeadingZeros countTrailingZeros debugPrintfEXT"
-     " dFdxCoarse dFdxFine dFdyCoarse dFdyFine doubleBitsToInt64 doubleBitsToUint64"
+     " devicecoherent dFdxCoarse dFdxFine dFdyCoarse dFdyFine doubleBitsToInt64 doubleBitsToUint64"
      " endInvocationInterlockARB float16BitsToInt16 float16BitsToUint16 fwidthCoarse fwidthFine"
      " halfBitsToInt16 halfBitsToUint16 halhBitsToInt16 helperInvocationEXT imageAtomicLoad"
      " imageAtomicStore int16BitsToFloat16 int16BitsToHalf int64BitsToDouble multiply32x16 nonprivate"

@@ -29,7 +29,8 @@ TEST_F(CompilerTest, SymbolsSayWhatTheShadersDeclare) {
 
         {"names that the language has later, or not at all",
          {{kVertex,
-           "#version 310 es\n#define SUM(a) addSaturate(a, a)\nstruct S { vec4 average; }; uniform S pack32;"
+           "#version 310 es\n#define SUM(a) addSaturate(a, a)\n"
+           "struct devicecoherent { vec4 average; }; uniform devicecoherent pack32;"
            "layout(std140) uniform B { float length, unpack8; } b;"
            "in vec4 fma; vec4 addSaturate(vec4 a, vec4 b); vec4 addSaturate(vec4 a, vec4 b) { return a + b; }"
            "void main() { gl_Position = fma + SUM(pack32.average) * length(vec2(b.length, b.unpack8)); }"},
