@@ -183,6 +183,9 @@ public:
         current->isImplierKnown = outer;
     }
 
+    // Refuses some extensions by the stage, though an unknown one only gets a warning.
+    void checkExtensionStage(const TSourceLoc&, const char*) override {}
+
     // Distances in the blocks of built-in variables would cost code where a shader has none.
     void finish() override {
         TParseContext::finish();

@@ -194,10 +194,12 @@ TEST_F(CompilerTest, ExtensionsFollowTheClient) {
                        "void main() { int precise = 1; }"}),
               "")
         << log;
-    // A newer one may be enabled in an old shader.
+    // One that is newer than the shader, or unknown, may be enabled.
+    constexpr char kUnknown[] =
+        "#extension GL_EXT_clip_cull_distance : enable\n#extension GL_EXT_mesh_shader : enable\n"
+        "void main() {}";
     for (const ToscStage stage : {kVertex, kFragment}) {
-        EXPECT_NE(Compile({stage, "#extension GL_EXT_clip_cull_distance : enable\nvoid main() {}"}), "")
-            << log;
+        EXPECT_NE(Compile({stage, kUnknown}), "") << log;
         EXPECT_NE(log.find("WARNING"), std::string::npos) << log;
     }
 
