@@ -11,6 +11,7 @@ find_program(CMAKE_AR arm-linux-gnueabi-ar REQUIRED)
 find_program(CMAKE_RANLIB arm-linux-gnueabi-ranlib REQUIRED)
 find_program(CMAKE_STRIP arm-linux-gnueabi-strip REQUIRED)
 set(CMAKE_C_FLAGS_INIT "-march=armv7-a -mfpu=neon-vfpv4 -mfloat-abi=softfp")
+# The C++ library's own std::stable_sort calls what it declares deprecated.
 set(CMAKE_CXX_FLAGS_INIT "${CMAKE_C_FLAGS_INIT} -Wno-deprecated-declarations")
 get_filename_component(ARM_SYSROOT "${CMAKE_CURRENT_LIST_DIR}/../build/arm-sysroot" ABSOLUTE)
 set(ARM_LIBRARIES ${ARM_SYSROOT}/usr/lib/arm-linux-gnueabi ${ARM_SYSROOT}/lib/arm-linux-gnueabi)

@@ -57,12 +57,13 @@ UNBINNABLE = {0: "dispatch", 1: "tessellation", 2: "geometry shader", 3: "layere
               9: "shader images", 10: "storage blocks", 15: "color format"}
 # ... and what they can't do for a window, or only if the settings keep them from it.
 SOMETIMES_UNBINNABLE = {4: "transform feedback", 11: "samples query", 12: "advanced blending"}
+FORCED_DIRECT = 20  # by a setting, for which the log says "Surface Not Aligned"
 
 
 def why(bucket):
     """The reason for a pass's render mode, in brackets, if there is one."""
     reason = bucket["Render Mode Reason"]
-    if bucket["Full Punt Flags Mask"] >> 20 & 1:  # the log says "Surface Not Aligned"
+    if bucket["Full Punt Flags Mask"] >> FORCED_DIRECT & 1:
         reason = "forced by a setting"
     # It uses what can't be rendered in bins, from its first command on or since a later one.
     if bucket["Render Mode"] == "Direct" and reason in ("Default", "Heuristics"):

@@ -8,7 +8,8 @@
 
 // glslang parses the shading language of OpenGL ES with faults and gaps. They are mended where it works on
 // them: parser.cpp takes the place of its class and of single functions, parserbuiltins.cpp adds built-in
-// variables, and parserconditions.cpp works out the preprocessor's conditions.
+// variables, and parserconditions.cpp works out the preprocessor's conditions. parsedvariables.cpp and
+// constantcalls.cpp correct what it adds to its tree.
 
 namespace tosc {
 
