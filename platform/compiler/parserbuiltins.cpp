@@ -20,10 +20,24 @@ constexpr std::string_view kPointSize = "highp float gl_PointSize;";
 constexpr std::string_view kDistancesToo =
     "highp float gl_ClipDistance[]; highp float gl_CullDistance[]; highp float gl_PointSize;";
 
+// The extensions for samples are meant for version 300 too; glslang has what they bring from 310 on.
+std::string Samples() {
+    std::string text =
+        "flat in lowp int gl_SampleID; in mediump vec2 gl_SamplePosition;"
+        "flat in highp int gl_SampleMaskIn[]; out highp int gl_SampleMask[];"
+        "uniform lowp int gl_NumSamples; const mediump int gl_MaxSamples = 4;";
+    for (const std::string type : {"float", "vec2", "vec3", "vec4"}) {
+        text += type + " interpolateAtCentroid(" + type + ");" + type + " interpolateAtSample(" + type +
+                ", int);" + type + " interpolateAtOffset(" + type + ", vec2);";
+    }
+    return text;
+}
+
 class BuiltIns final : public TBuiltIns {
 public:
     void initialize(int version, EProfile profile, const SpvVersion& spirv) override {
         TBuiltIns::initialize(version, profile, spirv);
+        if (profile == EEsProfile && version == 300) stageBuiltins[EShLangFragment] += Samples().c_str();
         for (TString& text : stageBuiltins) {
             if (profile == EEsProfile && version >= 310) Replace(&text, kPointSize, kDistancesToo);
             Replace(&text, "gl_SampleMask[]", "gl_SampleMask[1]");
@@ -52,6 +66,13 @@ public:
             " gl_MaxCombinedClipAndCullDistances = 8;");
         if (profile == EEsProfile) Replace(&commonBuiltins, kPointSize, kDistancesToo);
     }
+
+    // Gives them their meaning.
+    void identifyBuiltIns(int version, EProfile profile, const SpvVersion& spirv, EShLanguage stage,
+                          TSymbolTable& symbols) override {
+        TBuiltIns::identifyBuiltIns(version == 300 ? 310 : version, profile, spirv, stage, symbols);
+    }
+    using TBuiltIns::identifyBuiltIns;
 };
 static_assert(sizeof(BuiltIns) == sizeof(TBuiltIns));
 
