@@ -19,7 +19,8 @@ uint32_t ComponentBit(int index) {
 }
 
 bool IsPrefix(const AccessCollector::Path& a, const AccessCollector::Path& b) {
-    return std::equal(a.begin(), a.begin() + std::min(a.size(), b.size()), b.begin());
+    auto same = [](int a, int b) { return a == b || std::min(a, b) == AccessCollector::kAnyElement; };
+    return std::equal(a.begin(), a.begin() + std::min(a.size(), b.size()), b.begin(), same);
 }
 
 }  // namespace
@@ -63,8 +64,15 @@ bool AccessCollector::Note(TIntermTyped* expression, uint32_t flags, bool visitI
     uint32_t components = kAllComponents;
     std::vector<TIntermTyped*> indices;
     TIntermTyped* base = expression;
+    while (TIntermBinary* part = base->getAsBinaryNode()) base = part->getLeft();
+    const bool ofUniform = base->getQualifier().storage == EvqUniform && base->getBasicType() != EbtBlock;
+    base = expression;
     while (TIntermBinary* part = base->getAsBinaryNode()) {
         TOperator op = part->getOp();
+        const TType& whole = part->getLeft()->getType();
+        if (ofUniform && whole.isArray() && whole.isStruct()) {
+            path.insert(path.begin(), op == EOpIndexDirect ? ConstantIndex(part->getRight()) : kAnyElement);
+        }
         if (op == EOpIndexDirectStruct) {
             path.insert(path.begin(), ConstantIndex(part->getRight()));
             components = kAllComponents;

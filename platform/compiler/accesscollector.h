@@ -16,8 +16,10 @@ namespace tosc {
 // touches, down to the members of structures, and counts what the hardware layer wants to know.
 class AccessCollector : public glslang::TLiveTraverser {
 public:
-    // Structure members from the variable down; array indices are left out.
+    // Structure members from the variable down, and in uniforms the elements of arrays of structures. Other
+    // indices are left out.
     using Path = std::vector<int>;
+    static constexpr int kAnyElement = -1;
 
     struct Access {
         uint32_t flags = 0;       // kUsed, kTexelFetch

@@ -152,7 +152,9 @@ void InterfaceBuilder::AddValue(Variable* variable, const TType& type, const std
         TType element(type, 0);
         if (place.varying) stride = BoxOf(element).height * kVectorBytes;
         for (int i = 0; i < count && memberCount <= kMaxMembers; ++i) {
+            if (variable->kind == VariableKind::Uniform) path->push_back(i);
             AddValue(variable, element, name + Subscript(i), path, place);
+            if (variable->kind == VariableKind::Uniform) path->pop_back();
             place.offset += stride;
             if (place.location >= 0) place.location += LocationCount(element);
         }

@@ -70,8 +70,7 @@ TEST_F(CompilerTest, SymbolsSayWhatTheShadersDeclare) {
            "mvp mat4 @0 offset 0 size 64\nw[3] float @1 offset 64 size 12\n"},
           {kFragment, kToscListSamplers, "t[2] sampler2D @4\n"},
           {kFragment, kToscListDefaultUniforms,
-           "s[0].b[2] float @6 offset 0 size 8\ns[1].b[2] float @8 offset 8 size 8\n"
-           "gl_DepthRange.near float @10 offset 16 size 4\n"},
+           "s[1].b[2] float @6 offset 0 size 8\ngl_DepthRange.near float @8 offset 8 size 4\n"},
           {kFragment, kToscListBuiltInOutputs, "gl_FragData[8] vec4\n"}}},
 
         {"uniform blocks: std140, arrays of blocks and structures, matrix layouts",
