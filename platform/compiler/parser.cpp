@@ -271,7 +271,8 @@ std::string Freed(const std::string& name) {
 std::string BuiltInName(const std::string& name) {
     const int last = current->lastKind;
     const bool hasType =
-        last == PpAtomIdentifier && (current->lastName == "float" || current->lastName == "vec4");
+        last == PpAtomIdentifier &&
+        (current->lastName == "float" || current->lastName == "int" || current->lastName == "vec4");
     const bool isDeclared = current->depth == 0 && (hasType || last == ',' || last == ']');
     const bool isMember = hasType || last == '.';
     current->hasDistances |= name.ends_with("Distance");
@@ -345,8 +346,17 @@ FindVersionFunction FindVersion asm("__wrap_" PARSER_VERSION);
 bool FindVersion(TInputScanner* text, int& version, EProfile& profile, bool& isBehindCode) {
     const auto skip = [&](int c) { return text->peek() == c && text->get() == c; };
     while (skip('\\') && (skip('\r') || skip('\n'))) continue;  // joined lines
-    bool isBehindComment = false;
-    text->consumeWhitespaceComment(isBehindComment);
+    // glslang joins lines in a comment here, which ends one too late whose last character is a backslash.
+    const auto skipComment = [&] {
+        bool isBehindSpace = false;
+        text->consumeWhiteSpace(isBehindSpace);
+        if (!skip('/')) return false;
+        const bool endsWithLine = skip('/');
+        if (!endsWithLine) text->unget();
+        while (endsWithLine && text->peek() != EndOfInput && !std::strchr("\r\n", text->peek())) text->get();
+        return endsWithLine || text->consumeComment();
+    };
+    while (skipComment()) continue;
     std::string line;
     while (text->peek() != EndOfInput && !std::strchr("/\\\r\n", text->peek())) line += char(text->get());
     const char* const start = line.c_str();

@@ -4,6 +4,9 @@
 #include <glslang/MachineIndependent/Initialize.h>
 
 #include <new>
+#include <string>
+
+#include "platform/compiler/glslnames.h"
 
 using namespace glslang;
 
@@ -55,7 +58,7 @@ public:
         const bool isFragment = stage == EShLangFragment;
         add(version < 300 && isFragment,
             "varying mediump vec4 gl_LastFragData[gl_MaxDrawBuffers];"
-            "varying highp float gl_LastFragDepthARM; varying mediump float gl_LastFragStencilARM;");
+            "varying highp float gl_LastFragDepthARM; lowp int gl_LastFragStencilARM;");
         add(version >= 300 && isFragment,
             "in highp float gl_LastFragDepthARM; flat in lowp int gl_LastFragStencilARM;"
             "in highp float gl_ClipDistance[8], gl_CullDistance[8];");
@@ -72,7 +75,15 @@ public:
                           TSymbolTable& symbols) override {
         TBuiltIns::identifyBuiltIns(version == 300 ? 310 : version, profile, spirv, stage, symbols);
     }
-    using TBuiltIns::identifyBuiltIns;
+    void identifyBuiltIns(int version, EProfile profile, const SpvVersion& spirv, EShLanguage stage,
+                          TSymbolTable& symbols, const TBuiltInResource& resources) override {
+        TBuiltIns::identifyBuiltIns(version, profile, spirv, stage, symbols, resources);
+        // Version 100 can't declare inputs that are integers.
+        TSymbol* stencil = symbols.find((std::string(kFreedNamePrefix) + "gl_LastFragStencilARM").c_str());
+        if (!stencil || version >= 300) return;
+        stencil->getWritableType().getQualifier().storage = EvqVaryingIn;
+        stencil->getWritableType().getQualifier().flat = true;
+    }
 };
 static_assert(sizeof(BuiltIns) == sizeof(TBuiltIns));
 
