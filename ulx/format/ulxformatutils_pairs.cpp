@@ -49,38 +49,28 @@ constexpr auto kCopyDestinations = [] {
     });
 }();
 
-// Which of R, G, B, A.
-std::array<bool, 4> ComponentsOfUnsizedFormat(UlxInternalFormat format) {
-    switch (format) {
-        case UlxInternalFormat::RED:
-        case UlxInternalFormat::LUMINANCE:
-            return {true, false, false, false};
-        case UlxInternalFormat::ALPHA:
-            return {false, false, false, true};
-        case UlxInternalFormat::LUMINANCE_ALPHA:
-            return {true, false, false, true};
-        case UlxInternalFormat::RG:
-            return {true, true, false, false};
-        case UlxInternalFormat::RGB:
-        case UlxInternalFormat::SRGB_EXT:
-        case UlxInternalFormat::XRGB:
-            return {true, true, true, false};
-        default:
-            return {true, true, true, true};
-    }
+// Of each component that a copy has as luminance or alpha: half floats and floats keep theirs.
+u32 CopiedBits(const UlxFormat* read) {
+    const bool isFloat = UlxPixelInfo(read->pixelFormat).encoding == UlxPixelEncoding::Float;
+    const u32 bits = UlxPixelComponentBits(read->pixelFormat)[0];
+    return isFloat && bits >= 16 ? bits : 8;
 }
 
 }  // namespace
 
 UlxInternalFormat UlxFormatUtils::DetermineDstFormatForGlCopyTexImage(const UlxFormat* read,
                                                                       UlxInternalFormat format) {
+    using enum UlxInternalFormat;
+    const u32 bits = CopiedBits(read);
     switch (format) {
-        case UlxInternalFormat::ALPHA:
-            return UlxInternalFormat::ALPHA8_EXT;
-        case UlxInternalFormat::LUMINANCE:
-            return UlxInternalFormat::LUMINANCE8_EXT;
-        case UlxInternalFormat::LUMINANCE_ALPHA:
-            return UlxInternalFormat::LUMINANCE8_ALPHA8_EXT;
+        case ALPHA:
+            return bits == 32 ? ALPHA32F_EXT : bits == 16 ? ALPHA16F_EXT : ALPHA8_EXT;
+        case LUMINANCE:
+            return bits == 32 ? LUMINANCE32F_EXT : bits == 16 ? LUMINANCE16F_EXT : LUMINANCE8_EXT;
+        case LUMINANCE_ALPHA:
+            return bits == 32   ? LUMINANCE_ALPHA32F_EXT
+                   : bits == 16 ? LUMINANCE_ALPHA16F_EXT
+                                : LUMINANCE8_ALPHA8_EXT;
         case UlxInternalFormat::BGRA_EXT:
             return UlxInternalFormat::BGRA8_EXT;
         case UlxInternalFormat::SRGB_EXT:
@@ -110,26 +100,20 @@ UlxInternalFormat UlxFormatUtils::DetermineDstFormatForGlCopyTexImage(const UlxF
     }
 }
 
-static bool CanCopyToUnsizedFormat(UlxInternalFormat format, const UlxFormat* read) {
-    if (format == UlxInternalFormat::DEPTH_COMPONENT || format == UlxInternalFormat::DEPTH_STENCIL)
-        return false;
+static bool CanCopyToUnsizedFormat(const UlxFormat* dst, const UlxFormat* read) {
+    using enum UlxInternalFormat;
+    const UlxInternalFormat format = dst->internalFormat;
+    if (format == DEPTH_COMPONENT || format == DEPTH_STENCIL) return false;
     if (UlxFormatUtils::ColorType(read->pixelFormat) != UlxColorType::Float) return false;
-    if (read->sizedInternalFormat == UlxInternalFormat::RGB10_A2) return false;
-
-    const bool wantsSrgb =
-        format == UlxInternalFormat::SRGB_EXT || format == UlxInternalFormat::SRGB_ALPHA_EXT;
+    if (read->sizedInternalFormat == RGB10_A2) return false;
+    const bool wantsSrgb = format == SRGB_EXT || format == SRGB_ALPHA_EXT;
     if (wantsSrgb != UlxPixelInfo(read->pixelFormat).IsSrgb()) return false;
 
-    // Those with a size for each read buffer.
-    using enum UlxInternalFormat;
-    if (format == RED || format == RG || format == RGB || format == RGBA)
-        return UlxFormatUtils::DetermineDstFormatForGlCopyTexImage(read, format) != None;
-
-    constexpr u32 kMostBits = 8;
-    const auto wanted = ComponentsOfUnsizedFormat(format);
-    const auto bits = UlxPixelComponentBits(read->pixelFormat);
-    for (u32 i = 0; i < bits.size(); ++i) {
-        if (wanted[i] && (bits[i] == 0 || bits[i] > kMostBits)) return false;
+    // No component may be missing, or lose bits.
+    const auto dstBits = UlxPixelComponentBits(dst->pixelFormat);
+    const auto readBits = UlxPixelComponentBits(read->pixelFormat);
+    for (u32 i = 0; i < dstBits.size(); ++i) {
+        if (dstBits[i] && (readBits[i] == 0 || readBits[i] > dstBits[i])) return false;
     }
     return true;
 }
@@ -142,7 +126,7 @@ bool UlxFormatUtils::CanGlCopyTexImage(const UlxFormat* dst, const UlxFormat* re
     if (dstInfo.HasDepthOrStencil() || readInfo.HasDepthOrStencil()) return false;
     if (dstInfo.encoding == UlxPixelEncoding::Snorm && !dstInfo.compressed) return false;
 
-    if (IsGlUnsizedFormat(dst->internalFormat)) return CanCopyToUnsizedFormat(dst->internalFormat, read);
+    if (IsGlUnsizedFormat(dst->internalFormat)) return CanCopyToUnsizedFormat(dst, read);
 
     if (dst->sizedInternalFormat == read->sizedInternalFormat) return true;
     if (dstInfo.IsSrgb() != readInfo.IsSrgb()) return false;
