@@ -317,7 +317,8 @@ Texture::Place Texture::Locate(const Lookup& lookup, const Level& level) const {
     if (lookup.shape == TextureShape::Cube) {
         int face = FaceOf(lookup.position);
         Vec3 at = ToFace(face, lookup.position);
-        place.texel = {(at[0] / at[2] + 1) / 2, (at[1] / at[2] + 1) / 2};
+        const float length = at[2] != 0 ? at[2] : 1;  // no direction shows the middle of a face
+        place.texel = {(at[0] / length + 1) / 2, (at[1] / length + 1) / 2};
         place.slice = std::clamp(place.slice, 0, (level.size[2] - 1) / kFaces) * kFaces + face;
     }
     place.slice = std::clamp(place.slice, 0, level.size[2] - 1);
@@ -363,7 +364,7 @@ Texel Texture::Filter(const Lookup& lookup, uint32_t levelIndex, bool linear) {
     for (int i = 0; i < 3; ++i) {
         float at = place.texel[i] - (linear ? 0.5f : 0);
         first[i] = Floor(at);
-        weight[i] = at - first[i];
+        weight[i] = Saturate(at - first[i], 0, 1);
     }
     if (!volume) first[2] = place.slice;
     if (!linear) {
