@@ -24,6 +24,10 @@ namespace {
 constexpr std::size_t kJournalLength = 4096;
 constexpr uint64_t kPageBytes = 4096;
 
+// What is kept over submissions: 235 MB of pages, and far fewer numbers than a stamp can hold.
+constexpr std::size_t kMostPages = 8192;
+constexpr uint32_t kMostWork = 1 << 24;
+
 struct PathInfo {
     const char* name;
     Hazards::Cache cache;
@@ -239,6 +243,12 @@ void Hazards::EndSubmission() {
         if (lastWrite[cache] > flushIssued[cache])
             ReportDirty("isn't flushed at the submission's end, behind", cache);
     }
+    if (pages.size() <= kMostPages && now <= kMostWork) return;
+    // To forget everything may hide a fault, but makes none up.
+    Hazards next(findMemory);
+    next.faults = std::move(faults);
+    next.reported = std::move(reported);
+    *this = std::move(next);
 }
 
 // The first wait that could have done it counts as the one.
