@@ -28,7 +28,7 @@ public:
 
         bool missing = false;
         for (u32 point : UlxAttachmentPoints(draw.DrawnColors())) {
-            const UlxStatus status = CheckPair(*source, draw.attachments[point], read.GetGlSamples() != 0);
+            const UlxStatus status = CheckPair(*source, draw.attachments[point], UlxHasOwnSamples(read));
             missing |= status == UlxStatus::Failed;
             if (status != UlxStatus::Failed) ULX_TRY(status);
         }

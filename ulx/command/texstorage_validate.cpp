@@ -73,8 +73,10 @@ UlxStatus TexStorageParamValidate(UlxContext* context, GLenum target, GLsizei le
     ULX_REFUSE_IF(!is3D && target != GL_TEXTURE_2D && target != GL_TEXTURE_CUBE_MAP, InvalidEnum,
                   "target %d is a 2D texture with an invalid target enum", target);
     const auto format = UlxInternalFormat(internalFormat);
+    const bool hasSlices = UlxFormatUtils::IsGlAstcCompressed2DFormat(format) &&
+                           context->settings->glExtKhrTextureCompressionAstcHdr;
     if (target == GL_TEXTURE_3D && UlxFormatUtils::IsGlCompressedFormat(context->settings, format) &&
-        !UlxFormatUtils::IsGlAstcCompressed3DFormat(format)) {
+        !UlxFormatUtils::IsGlAstcCompressed3DFormat(format) && !hasSlices) {
         return UlxRefuseSilently(context, UlxStatus::InvalidOperation);
     }
     const UlxTextureObject* texture = UlxTexImages::BoundTexture(context, target);

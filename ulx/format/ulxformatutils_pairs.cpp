@@ -178,6 +178,9 @@ bool UlxFormatUtils::CanGlReadPixels(UlxPixFormat format, UlxPixType type, const
     if (type == UlxPixType::UNSIGNED_INT_2_10_10_10_REV) {
         return format == UlxPixFormat::RGBA && read->sizedInternalFormat == UlxInternalFormat::RGB10_A2;
     }
+    const bool hasShorts = UlxPixelInfo(read->pixelFormat).encoding == UlxPixelEncoding::Unorm &&
+                           UlxPixelComponentBits(read->pixelFormat)[0] == 16;
+    if (type == UlxPixType::UNSIGNED_SHORT && hasShorts) return format == UlxPixFormat::RGBA;
     if (type != UlxPixType::UNSIGNED_BYTE) return false;
     if (format == UlxPixFormat::YUV_8BE5 || format == UlxPixFormat::YUV_8BE6) {
         return UlxPixelInfo(read->pixelFormat).IsYuv();

@@ -168,7 +168,7 @@ TEST(FormatPairs, ReadBacks) {
         {RGB565, {rgba8, {P::RGB, T::UNSIGNED_SHORT_5_6_5}}},
         {RGB5_A1, {rgba8, {P::RGBA, T::UNSIGNED_SHORT_5_5_5_1}}},
         {RGB10_A2, {rgba8, {P::RGBA, T::UNSIGNED_INT_2_10_10_10_REV}}},
-        {R16_EXT, {rgba8, {P::RED, T::UNSIGNED_SHORT}}},
+        {R16_EXT, {rgba8, {P::RED, T::UNSIGNED_SHORT}, {P::RGBA, T::UNSIGNED_SHORT}}},
         {RGBA8_SNORM, {rgba8, {P::RGBA, T::BYTE}}},
         {RGBA16F, {rgbaFloat, {P::RGBA, T::HALF_FLOAT}}},
         {ALPHA16F_EXT, {rgbaFloat, {P::ALPHA, T::HALF_FLOAT_OES}}},
