@@ -155,7 +155,6 @@ void UlxBuckets::RenewBucketReference() {
 }
 
 void UlxBuckets::SetAccessFramebuffer(UlxFramebufferObject* framebuffer) {
-    accessOpen = framebuffer != nullptr;
     UlxRebind(context, params.framebuffer, framebuffer);
     HoldAccessMemory();
 }
@@ -201,7 +200,7 @@ void UlxBuckets::LetOthersWrite() {
 
 void UlxBuckets::BucketProcessingSetup() {
     UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
-    const bool goesOn = accessOpen && params.framebuffer == framebuffer;
+    const bool goesOn = params.framebuffer == framebuffer;
     EndAccess();
     UlxReportRendering("RenderStart FBO=%08x", u32(reinterpret_cast<uintptr_t>(framebuffer)));
     context->binLog.DriverFlow("RenderStart Fbo %p", framebuffer);
@@ -315,7 +314,7 @@ UlxRenderBucket* UlxBuckets::BucketRenderingCmds(bool endOfAccess) {
     recorded &= ~UlxRecorded::kUnbucketed;
     UlxFramebufferObject* drawn = context->api.drawFramebuffer;
     const bool renders = params.heuristics.draws != 0 || params.heuristics.flags.Has(UlxPunt::kInlineClear);
-    if (!accessOpen && renders && drawn) {
+    if (!params.framebuffer && renders && drawn) {
         // A blit has ended the access in the middle of a draw.
         LeaveBucket(drawn, Reason::BltFramebuffer);
         SetAccessFramebuffer(drawn);

@@ -28,8 +28,7 @@ public:
     // Begins an access to the draw framebuffer unless one is open and the framebuffer's layout is valid. It
     // may flush, so it comes before the first command of a draw.
     void EnsureAccess() {
-        if (!accessOpen || params.framebuffer != *drawFramebuffer || !IsLayoutValid())
-            BucketProcessingSetup();
+        if (params.framebuffer != *drawFramebuffer || !IsLayoutValid()) BucketProcessingSetup();
     }
     // Ends the open access and begins one to the draw framebuffer; may flush.
     void BucketProcessingSetup();
@@ -44,7 +43,7 @@ public:
     void BucketPendingCmds() {
         if (recorded.Has(UlxRecorded::kUnbucketed)) BucketRenderingCmds(false);
     }
-    bool IsAccessOpen() const { return accessOpen; }
+    bool IsAccessOpen() const { return params.framebuffer; }
 
     // Ends the open access, so that the blit comes behind its draws; may flush.
     void BucketBltSetup();
@@ -166,7 +165,6 @@ private:
     UlxRenderBucket** buckets = nullptr;                 // those from `count` on are empty, or not made yet
     u32 capacity = 0;
     u32 count = 0;
-    bool accessOpen = false;
     // The surfaces of the open access, with a reference each: its attachments may lose their memory before a
     // bucket holds it.
     UlxGfxMem* accessMemory[kUlxMaxSurfaces] = {};

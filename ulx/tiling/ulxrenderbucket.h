@@ -34,7 +34,7 @@ enum class UlxBucketDescList : u32 {
 
 // The open access to a framebuffer: what is known of the commands that no bucket has taken yet.
 struct UlxRenderBucketParams {
-    UlxFramebufferObject* framebuffer = nullptr;  // with a reference
+    UlxFramebufferObject* framebuffer = nullptr;  // with a reference; null while no access is open
     UlxRenderMode renderMode = UlxRenderMode::Direct;
     UlxPuntHeuristics heuristics;
     UlxBucketContents contents;
