@@ -243,9 +243,8 @@ void PelkFramebufferObject::HwValidate() {
 }
 
 bool PelkFramebufferObject::KeepImages() {
-    constexpr u32 kUseChanged = UlxFramebufferFlag::kDepthUseChanged | UlxFramebufferFlag::kStencilUseChanged;
     const UlxMutexLock lock(context->shareGroup->mutex);
-    if (dirty || (flags & kUseChanged) || !renderingLayouts[0]->valid ||
+    if (dirty || (flags & UlxFramebufferFlag::kUseChanged) || !renderingLayouts[0]->valid ||
         UlxLayout::IsOutdated(*renderingLayouts[0], *this)) {
         return false;
     }

@@ -59,7 +59,7 @@ void UlxFoveation::TextureFoveationEnabled(UlxContext* context, UlxTextureObject
     context->SetError(texture->AllocateFoveationParameters());
     context->api.gfxDirtyBits |= UlxGfxDirty::kFramebuffer;
     UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
-    if (framebuffer->Colors()) framebuffer->dirty |= UlxFramebufferDirty::kColor;
+    if (framebuffer->Colors()) framebuffer->dirty = true;
 }
 
 void UlxFoveation::ParseFboFoveationSettings(UlxContext* context, UlxFramebufferObject* framebuffer,

@@ -113,10 +113,10 @@ void MarkDepthStencilUse(UlxContext* context) {
     u32 marks = 0;
     if (!(framebuffer.flags & kDepthUsed) && framebuffer.HasDepth() &&
         (api.depthTest || api.depthWrites || api.stencilTest)) {
-        marks |= kDepthUsed | kDepthUseChanged;
+        marks |= kDepthUsed | kUseChanged;
     }
     if (!(framebuffer.flags & kStencilUsed) && framebuffer.HasStencil() && api.stencilTest) {
-        marks |= kStencilUsed | kStencilUseChanged;
+        marks |= kStencilUsed | kUseChanged;
     }
     framebuffer.flags |= marks;
     if (marks) api.gfxDirtyBits |= UlxGfxDirty::kFramebuffer;

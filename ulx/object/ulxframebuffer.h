@@ -97,19 +97,10 @@ struct UlxFramebufferAttachment {
 namespace UlxFramebufferFlag {
 constexpr u32 kBucketed = 1u << 1;           // its render bucket has commands
 constexpr u32 kDirectMultisample = 1u << 2;  // the multisampled images are in use
-constexpr u32 kDepthUseChanged = 1u << 3;    // since Validate
-constexpr u32 kStencilUseChanged = 1u << 4;
-constexpr u32 kDepthUsed = 1u << 5;  // by a draw since its storage was attached
-constexpr u32 kStencilUsed = 1u << 6;
+constexpr u32 kUseChanged = 1u << 3;         // that of depth or stencil, since Validate
+constexpr u32 kDepthUsed = 1u << 4;          // by a draw since its storage was attached
+constexpr u32 kStencilUsed = 1u << 5;
 }  // namespace UlxFramebufferFlag
-
-// UlxFramebufferObject::dirty: the attachments that have changed since Validate.
-namespace UlxFramebufferDirty {
-constexpr u32 kColor = 1u << 0;
-constexpr u32 kDepth = 1u << 1;
-constexpr u32 kStencil = 1u << 2;
-constexpr u32 kAll = kColor | kDepth | kStencil;
-}  // namespace UlxFramebufferDirty
 
 constexpr u32 UlxFoveationBit(UlxFoveationMethod method) {
     return 1u << u32(method);
@@ -248,7 +239,7 @@ public:
     static constexpr u32 kNoReadBuffer = ~0u;
     u32 readBuffer = 0;  // a colour attachment
     u32 flags = 0;       // UlxFramebufferFlag
-    u32 dirty = UlxFramebufferDirty::kAll;
+    bool dirty = true;   // its attachments have changed since Validate
     // The area that all attachments have, as the application sees it; all ones when there is no image.
     u32 width = 0;
     u32 height = 0;

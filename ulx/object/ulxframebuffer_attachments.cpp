@@ -21,12 +21,6 @@ UlxFramebufferAttachmentsMask PointsOf(Point type) {
     return type < Point::DepthStencil ? Attachments::Bit(type) : 0;
 }
 
-u32 DirtyBitOf(u32 point) {
-    return point == kUlxDepthPoint     ? UlxFramebufferDirty::kDepth
-           : point == kUlxStencilPoint ? UlxFramebufferDirty::kStencil
-                                       : UlxFramebufferDirty::kColor;
-}
-
 const char* NameOf(Point type) {
     return type == Point::Depth          ? "Depth"
            : type == Point::Stencil      ? "Stencil"
@@ -166,7 +160,7 @@ void UlxFramebufferObject::NoteAttachmentChanged(u32 point) {
     if (const UlxResource* resource = attachments[point].resource)
         attachments[point].overwriteCount = resource->overwriteCount;
     if (point < kUlxColorAttachments) colorTargetCount = std::bit_width(Colors());
-    dirty |= DirtyBitOf(point);
+    dirty = true;
     if (point == kUlxDepthPoint) flags &= ~UlxFramebufferFlag::kDepthUsed;
     if (point == kUlxStencilPoint) flags &= ~UlxFramebufferFlag::kStencilUsed;
     // The point has no multisampled image now; the next direct rendering makes it.
@@ -174,7 +168,7 @@ void UlxFramebufferObject::NoteAttachmentChanged(u32 point) {
 }
 
 void UlxFramebufferObject::MarkAttachmentsDirty() {
-    for (u32 point : UlxAttachmentPoints(attached)) dirty |= DirtyBitOf(point);
+    if (attached) dirty = true;
 }
 
 bool UlxFramebufferObject::SetNumViews(UlxFramebufferAttachmentType type, u32 viewCount) {
@@ -183,8 +177,7 @@ bool UlxFramebufferObject::SetNumViews(UlxFramebufferAttachmentType type, u32 vi
         if (views[point] == viewCount) continue;
         Invalidate(UlxBucketEndReason::FramebufferAttach, 1u << point);
         views[point] = viewCount;
-        dirty |= DirtyBitOf(point);
-        changed = true;
+        dirty = changed = true;
     }
     return changed;
 }
@@ -251,13 +244,11 @@ void UlxFramebufferObject::UpdateAttachmentResources() {
 // All records are renewed before the rendering is ended, as that looks at them.
 void UlxFramebufferObject::UpdateAttachmentResource(UlxFramebufferAttachmentsMask points) {
     if (!points) return;
-    UlxFramebufferAttachmentsMask invalid = 0;
     for (u32 point : UlxAttachmentPoints(points)) {
         context->SetError(attachments[point].FollowStorage(context, Point(point)));
         NoteAttachmentChanged(point);
-        invalid |= 1u << point;
     }
-    Invalidate(UlxBucketEndReason::MarkBoundObjectDirty, invalid);
+    Invalidate(UlxBucketEndReason::MarkBoundObjectDirty, points);
     for (u32 point : UlxAttachmentPoints(points)) RenewMultisampled(context, &attachments[point]);
 }
 
@@ -271,12 +262,12 @@ void UlxFramebufferObject::FollowOtherContexts() {
 bool UlxFramebufferObject::NotifyResourceChanged(UlxResource* resource) {
     UlxFramebufferAttachmentsMask invalid = 0;
     for (u32 point : UlxAttachmentPoints(attached)) {
-        if (attachments[point].resource != resource) continue;
-        dirty |= DirtyBitOf(point);
-        invalid |= 1u << point;
+        if (attachments[point].resource == resource) invalid |= 1u << point;
     }
-    if (invalid) Invalidate(UlxBucketEndReason::NotifyResourceChanged, invalid);
-    return invalid != 0;
+    if (!invalid) return false;
+    dirty = true;
+    Invalidate(UlxBucketEndReason::NotifyResourceChanged, invalid);
+    return true;
 }
 
 void UlxFramebufferObject::SetDrawBuffer(u32 mask) {
@@ -284,8 +275,7 @@ void UlxFramebufferObject::SetDrawBuffer(u32 mask) {
     context->binLog.DriverFlow("Invalidate FBO %p for SetDrawBuffer", this);
     Invalidate(UlxBucketEndReason::SetDrawBuffer, 0);
     drawBuffers = mask;
-    dirty |= UlxFramebufferDirty::kColor;
-    MarkAttachmentsDirty();
+    dirty = true;
 }
 
 void UlxFramebufferObject::SetDefaultState(GLenum parameter, i32 value) {
@@ -294,7 +284,7 @@ void UlxFramebufferObject::SetDefaultState(GLenum parameter, i32 value) {
     // Without attachments these say how large the framebuffer is, and whether it's complete.
     if (!attached) {
         Invalidate(UlxBucketEndReason::FramebufferAttach, 0);
-        dirty |= UlxFramebufferDirty::kColor;
+        dirty = true;
     }
     defaults[index] = value;
 }

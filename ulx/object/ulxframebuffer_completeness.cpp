@@ -141,12 +141,11 @@ UlxRect UlxFramebufferObject::Area() {
 }
 
 void UlxFramebufferObject::Validate() {
-    constexpr u32 kUseChanged = UlxFramebufferFlag::kDepthUseChanged | UlxFramebufferFlag::kStencilUseChanged;
-    if (!dirty && !(flags & kUseChanged)) return;
+    if (!dirty && !(flags & UlxFramebufferFlag::kUseChanged)) return;
     // Other contexts may be giving the images other memory.
     const UlxMutexLock lock(context->shareGroup->mutex);
     if (dirty) {
-        // Once the bits are cleared, IsComplete would trust an answer from before the change.
+        // Later IsComplete would trust an answer from before the change.
         IsComplete();
         ValidateLayeredAttachments();
         ValidateMinFboDimensions();
@@ -157,8 +156,8 @@ void UlxFramebufferObject::Validate() {
         }
     }
     HwValidate();
-    dirty = 0;
-    flags &= ~kUseChanged;
+    dirty = false;
+    flags &= ~UlxFramebufferFlag::kUseChanged;
 }
 
 u32 UlxFramebufferObject::GetGlSamples() const {
