@@ -239,9 +239,7 @@ void UlxBuckets::PrepareFramebuffer(UlxFramebufferObject* framebuffer) {
         context->dispatchSkipMask &= ~UlxDispatchSkip::kRenderingLayout;
     }
 
-    const UlxFramebufferAttachmentsMask overwritten =
-        UlxInvalidation::ValidateFboForAsyncBltDependency(framebuffer);
-    if (UlxRenderBucket* bucket = BucketOf(framebuffer)) bucket->NoteOverwritten(overwritten);
+    UlxInvalidation::ValidateFboForAsyncBltDependency(framebuffer);
 }
 
 // The draws of an access find the GPU as the bucket's earlier commands leave it, not as the last recorded do.

@@ -65,8 +65,7 @@ void InvalidateSubFramebuffer(UlxContext* context, UlxFramebufferObject* framebu
     }
     if (drawn) buckets->EnsureAccess();
     // What an upload has written into the other attachments stays known.
-    const UlxFramebufferAttachmentsMask overwritten = ValidateFboForAsyncBltDependency(framebuffer);
-    if (UlxRenderBucket* bucket = buckets->BucketOf(framebuffer)) bucket->NoteOverwritten(overwritten);
+    ValidateFboForAsyncBltDependency(framebuffer);
 
     UlxRect area = framebuffer->Area();
     if (!fullSurface && !UlxIntersectRects(rect, area, &area)) return;
@@ -102,7 +101,7 @@ void BeginAccess(UlxFramebufferObject* framebuffer) {
     }
 }
 
-UlxFramebufferAttachmentsMask ValidateFboForAsyncBltDependency(UlxFramebufferObject* framebuffer) {
+void ValidateFboForAsyncBltDependency(UlxFramebufferObject* framebuffer) {
     UlxFramebufferAttachmentsMask overwritten = 0;
     for (u32 point : UlxAttachmentPoints(framebuffer->attached)) {
         UlxFramebufferAttachment& attachment = framebuffer->attachments[point];
@@ -110,10 +109,12 @@ UlxFramebufferAttachmentsMask ValidateFboForAsyncBltDependency(UlxFramebufferObj
         if (attachment.overwriteCount != count) overwritten |= 1u << point;
         attachment.overwriteCount = count;
     }
-    if (!overwritten) return 0;
-    framebuffer->context->tiledRegion->preservedAtStart = Attachments::kAll;
+    if (!overwritten) return;
+    UlxContext* context = framebuffer->context;
+    context->tiledRegion->preservedAtStart = Attachments::kAll;
     framebuffer->ClearSkipRects(overwritten);
-    return overwritten;
+    if (UlxRenderBucket* bucket = context->buckets->BucketOf(framebuffer))
+        bucket->NoteOverwritten(overwritten);
 }
 
 }  // namespace UlxInvalidation

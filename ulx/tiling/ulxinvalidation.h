@@ -39,9 +39,8 @@ inline void SetInvalidateMasks(UlxFramebufferObject* framebuffer, UlxFramebuffer
     }
 }
 
-// Empties the lists of attachments that an upload or a blit has written since the last call; returns those.
-// Each write is reported only once. So the caller passes them on to the framebuffer's bucket
-// (UlxRenderBucket::NoteOverwritten), or that wouldn't load what was written.
-UlxFramebufferAttachmentsMask ValidateFboForAsyncBltDependency(UlxFramebufferObject* framebuffer);
+// Empties the lists of attachments that an upload or a blit has written since the last call, so that the
+// framebuffer's bucket loads what was written.
+void ValidateFboForAsyncBltDependency(UlxFramebufferObject* framebuffer);
 
 }  // namespace UlxInvalidation

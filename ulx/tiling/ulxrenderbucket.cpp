@@ -280,7 +280,7 @@ void UlxRenderBucket::TransferFboSkipRects(const UlxRenderBucketParams& params) 
     if (params.heuristics.flags.Has(UlxPunt::kInlineClear)) {
         UlxInvalidation::SetInvalidateMasks(framebuffer, used);
     } else {
-        NoteOverwritten(UlxInvalidation::ValidateFboForAsyncBltDependency(framebuffer));
+        UlxInvalidation::ValidateFboForAsyncBltDependency(framebuffer);
     }
     const UlxFramebufferAttachmentsMask replaced = Covered(framebuffer->loadSkipRects, *renderingLayout);
     const UlxFramebufferAttachmentsMask invalidated = Covered(framebuffer->storeSkipRects, *renderingLayout);
