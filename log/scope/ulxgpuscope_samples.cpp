@@ -20,7 +20,7 @@ using Record = UlxGpuScopeRecord;
 using Stream = UlxCmdBufType;
 
 bool HasVisibilityPass(const UlxContext* context) {
-    return context->buckets->recorded.Has(UlxRecorded::kForVisibility);
+    return context->buckets->HasVisibilityPass();
 }
 
 // Whether the surface is still what the framebuffer has there, and is compressed.

@@ -140,7 +140,7 @@ void PelkContext::Draw(const UlxDrawDescriptor& draw) {
     };
     if (gpuScope) gpuScope->PreDrawInternal();
     const u32 initiator = DrawInitiator(draw);
-    const bool visibility = buckets->recorded.Has(UlxRecorded::kForVisibility);
+    const bool visibility = buckets->HasVisibilityPass();
     if (state->vertexFetch.SetIndexOffset(draw.first)) {
         if (visibility) state->vertexFetch.WriteVfdIndexInstanceOffsets(Visibility);
         state->vertexFetch.WriteVfdIndexInstanceOffsets(Render);
@@ -180,7 +180,7 @@ void PelkContext::HwDrawIndirect(const UlxDrawDescriptor& draw, u64 offset) {
 
     if (gpuScope) gpuScope->PreDrawInternal();
     const u32 initiator = DrawInitiator(draw);
-    const bool visibility = buckets->recorded.Has(UlxRecorded::kForVisibility);
+    const bool visibility = buckets->HasVisibilityPass();
     if (visibility) write(Visibility, initiator);
     // The GPU takes the offsets from the arguments.
     ResetStateGroup(Render, PelkSetDrawStateGroupId::VertexOffsets);
@@ -209,7 +209,7 @@ void PelkContext::HwGeneratePreamble() {
     if (stateBuffer) stateBuffer->ClearDirty();
     state->constants.Upload(PelkWork::Draw, PelkConstants::kNamed);
     state->WriteCurrentStates(RenderPreamble);
-    if (buckets->recorded.Has(UlxRecorded::kForVisibility)) state->WriteCurrentStates(VisibilityPreamble);
+    if (buckets->HasVisibilityPass()) state->WriteCurrentStates(VisibilityPreamble);
     // And so are the preamble's: the next draw must not rebuild them in place.
     if (stateBuffer) stateBuffer->ClearDirty();
 }

@@ -42,7 +42,7 @@ protected:
         Emit(streams.render, write);
         // A flush between the two would end or begin the query once more.
         const UlxFlushHold hold(context->cmdMgr);
-        if (context->buckets->recorded.Has(UlxRecorded::kForVisibility)) Emit(streams.visibility, write);
+        if (context->renderModes.standard == UlxRenderMode::HwVizBinning) Emit(streams.visibility, write);
     }
 
     // sum += end - begin, all 64-bit fields of the slot. `waits` are further bits of Pm4Op::MemToMem.

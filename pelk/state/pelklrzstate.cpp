@@ -45,7 +45,7 @@ bool PelkLrzState::ValidateLrzState() {
 
     // With a visibility pass, that one writes LRZ for the whole bucket, and the bins only test.
     // There, a later draw may have hidden fragments that count, or have effects, all the same.
-    const bool hasVisibilityPass = context.buckets->recorded.Has(UlxRecorded::kForVisibility);
+    const bool hasVisibilityPass = context.buckets->HasVisibilityPass();
     const bool fragmentsCount = CountsSamples() || FragmentShaderWritesMemory();
     const u32 render = buffer | kTest(use.test && !(hasVisibilityPass && fragmentsCount)) |
                        kWrite(use.write && !hasVisibilityPass);

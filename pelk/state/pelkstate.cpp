@@ -136,11 +136,8 @@ inline void PelkState::ForEachTopic(const Written& written, const Write& write) 
         context.renderModes.IsPuntToDirectRender(context)) {
         const UlxRenderMode earlier = context.buckets->params.renderMode;
         context.buckets->ConfigurePuntToDirectRender();
-        if (context.drawSkipMask & UlxDrawSkip::kMultisampleMemory) {
+        if (context.drawSkipMask & UlxDrawSkip::kMultisampleMemory)
             context.buckets->params.renderMode = earlier;  // the next one may do with bins
-        } else {
-            context.buckets->recorded &= ~UlxRecorded::kForVisibility;
-        }
     }
 
     Changes changes = {.dirty = std::exchange(api.gfxDirtyBits, 0) | std::exchange(retryBits, 0)};
@@ -171,10 +168,10 @@ inline void PelkState::ForEachTopic(const Written& written, const Write& write) 
     if (dirty & kOfVertexFetch) topics |= Topic::kVertexFetch;
     if (changes.lrz) ValidateLrz(changes);
 
-    ForEachTopic(changes.written, [this](u32 topic, const auto& write) {
+    const bool hasVisibilityPass = context.buckets->HasVisibilityPass();
+    ForEachTopic(changes.written, [=](u32 topic, const auto& write) {
         write(kRender);
-        if (!(topic & Topic::kOfRenderPass) && context.buckets->recorded.Has(UlxRecorded::kForVisibility))
-            write(UlxCmdBufType::Visibility);
+        if (!(topic & Topic::kOfRenderPass) && hasVisibilityPass) write(UlxCmdBufType::Visibility);
     });
     if (context.buckets->recorded.Has(UlxRecorded::kGfxPreambleDue)) textures.ReferenceForPreamble(kWork);
 }
@@ -274,7 +271,7 @@ void PelkState::ValidateShaders(Changes& changes) {
         if (!mayBeOverwritten) changes.written.unusedStages = earlier & unused;
         if (context.gpuScope) {
             context.gpuScope->ProgramInternal(Pipeline(), kRender);
-            if (context.buckets->recorded.Has(UlxRecorded::kForVisibility))
+            if (context.buckets->HasVisibilityPass())
                 context.gpuScope->ProgramInternal(Pipeline(), UlxCmdBufType::Visibility);
         }
     }

@@ -83,7 +83,7 @@ void UlxBarriers::ProcessBarriers(UlxContext* context, UlxBarrierUser user) {
         if (asyncDispatch) context->cmdMgr->ConfirmEntries(UlxCmdBufType::Render);
     }
     if (barriers & GL_CLIENT_MAPPED_BUFFER_BARRIER_BIT_EXT) {
-        if (context->buckets->recorded.Has(UlxRecorded::kForVisibility)) {
+        if (context->buckets->HasVisibilityPass()) {
             context->HwInsertCacheFlush(UlxCmdBufType::Visibility);
         }
         context->HwInsertCacheFlush(stream);

@@ -112,7 +112,7 @@ UlxDrawDescriptor DescribeIndirectDraw(UlxContext* context, UlxPrimType primType
 
 template <class Write>
 void InBothPasses(const UlxContext* context, const Write& write) {
-    if (context->buckets->recorded.Has(UlxRecorded::kForVisibility)) write(Visibility);
+    if (context->buckets->HasVisibilityPass()) write(Visibility);
     write(Render);
 }
 
@@ -234,7 +234,6 @@ void PostDraw(UlxContext* context, const UlxDrawDescriptor& draw) {
     context->cmdMgr->ConfirmVizAndRenderEntries();
 
     recorded = (recorded & ~kDispatchLast) | kDraw | kUnbucketed | context->draws.effects.recorded;
-    if (context->renderModes.standard == UlxRenderMode::HwVizBinning) recorded |= kForVisibility;
     if (captures) {
         context->api.transformFeedback->NoteWrite(context->cmdMgr->CurrentTimestamp());
         recorded |= kShaderWrites | kFeedback;

@@ -204,7 +204,7 @@ u32 ValidateBoundState(UlxContext* context, const UlxDrawDescriptor& draw) {
     if (settings.markAttachmentsWrittenPerDraw) api.drawFramebuffer->MarkAttachmentsDirty();
     if (settings.commandStreamMarkers & kMarkDraws) {
         WriteDebugMarker(context, UlxCmdBufType::Render, kDrawMarker, api.gfxDirtyBits);
-        if (context->buckets->recorded.Has(UlxRecorded::kForVisibility)) {
+        if (context->buckets->HasVisibilityPass()) {
             WriteDebugMarker(context, UlxCmdBufType::Visibility, kDrawMarker, api.gfxDirtyBits);
         }
     }

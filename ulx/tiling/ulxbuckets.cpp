@@ -32,7 +32,7 @@ UlxBinLogFramebuffer Logged(const UlxFramebufferObject* framebuffer) {
 
 UlxBuckets::UlxBuckets(UlxContext* context)
     : context(context), drawFramebuffer(&context->api.drawFramebuffer) {
-    ForgetPunt();
+    params.renderMode = context->renderModes.standard;
 }
 
 UlxStatus UlxBuckets::Create(UlxContext* context, UlxBuckets** buckets) {
@@ -135,12 +135,6 @@ void UlxBuckets::ResetBucketInfo() {
 
 // --- Accesses
 
-// The next draws may get bins again, and need their copies for the visibility pass from the first one on.
-void UlxBuckets::ForgetPunt() {
-    params.renderMode = context->renderModes.standard;
-    if (params.renderMode == UlxRenderMode::HwVizBinning) recorded |= UlxRecorded::kForVisibility;
-}
-
 // Memory that is referenced from here on belongs to commands without a bucket.
 void UlxBuckets::RenewBucketReference() {
     UlxBucketIdReference*& current = context->cmdMgr->bucketReference;
@@ -205,7 +199,7 @@ void UlxBuckets::BucketProcessingSetup() {
     UlxReportRendering("RenderStart FBO=%08x", u32(reinterpret_cast<uintptr_t>(framebuffer)));
     context->binLog.DriverFlow("RenderStart Fbo %p", framebuffer);
     recorded |= UlxRecorded::kPreamblesDue;
-    ForgetPunt();
+    params.renderMode = context->renderModes.standard;
     if (!framebuffer) return;
 
     PrepareFramebuffer(framebuffer);
@@ -343,7 +337,7 @@ UlxRenderBucket* UlxBuckets::BucketRenderingCmds(bool endOfAccess) {
         framebuffer->active = 0;
     }
     params.heuristics = {};
-    ForgetPunt();
+    params.renderMode = context->renderModes.standard;
     // The next commands of the access may go to another bucket, which then begins with them.
     recorded |= UlxRecorded::kPreamblesDue;
     RenewBucketReference();

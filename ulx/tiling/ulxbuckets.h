@@ -44,6 +44,8 @@ public:
         if (recorded.Has(UlxRecorded::kUnbucketed)) BucketRenderingCmds(false);
     }
     bool IsAccessOpen() const { return params.framebuffer; }
+    // Whether each command of the access gets a twin in the visibility stream.
+    bool HasVisibilityPass() const { return params.renderMode == UlxRenderMode::HwVizBinning; }
 
     // Ends the open access, so that the blit comes behind its draws; may flush.
     void BucketBltSetup();
@@ -144,7 +146,6 @@ private:
     u32 BucketLimit() const;
     UlxStatus CreateRenderBucket(u32 id);
     u32 GetNewBucketId();
-    void ForgetPunt();
     void RenewBucketReference();
     void SetAccessFramebuffer(UlxFramebufferObject* framebuffer);
     void PrepareFramebuffer(UlxFramebufferObject* framebuffer);

@@ -29,9 +29,8 @@ constexpr UlxRecordedFlags kGfxPreambleDue = UlxRecordedFlags::Bit(11);
 constexpr UlxRecordedFlags kComputePreambleDue = UlxRecordedFlags::Bit(12);
 constexpr UlxRecordedFlags kPreamblesDue = kGfxPreambleDue | kComputePreambleDue;
 
-constexpr UlxRecordedFlags kForVisibility = UlxRecordedFlags::Bit(13);  // the visibility stream gets a twin
-constexpr UlxRecordedFlags kAsyncCompute = UlxRecordedFlags::Bit(14);   // this dispatch overtakes the draws
-constexpr UlxRecordedFlags kBarrier = UlxRecordedFlags::Bit(15);  // see UlxBucketContent::kBeforeBarrier
+constexpr UlxRecordedFlags kAsyncCompute = UlxRecordedFlags::Bit(14);  // this dispatch overtakes the draws
+constexpr UlxRecordedFlags kBarrier = UlxRecordedFlags::Bit(15);       // see UlxBucketContent::kBeforeBarrier
 // Transform feedback has been written. An indirect draw that takes its arguments from there has to wait.
 constexpr UlxRecordedFlags kFeedback = UlxRecordedFlags::Bit(16);
 

@@ -34,8 +34,8 @@ enum class UlxBucketDescList : u32 {
 
 // The open access to a framebuffer: what is known of the commands that no bucket has taken yet.
 struct UlxRenderBucketParams {
-    UlxFramebufferObject* framebuffer = nullptr;  // with a reference; null while no access is open
-    UlxRenderMode renderMode = UlxRenderMode::Direct;
+    UlxFramebufferObject* framebuffer = nullptr;       // with a reference; null while no access is open
+    UlxRenderMode renderMode = UlxRenderMode::Direct;  // as long as nothing punts: UlxRenderModes::standard
     UlxPuntHeuristics heuristics;
     UlxBucketContents contents;
     UlxBitField128 perfCounters;  // that monitors count in it

@@ -76,7 +76,7 @@ TEST_F(ContextLifeTest, TraitsComeFromTheRequestAndTheSettings) {
     UlxContext* protectedContext = NewContext({.kernelContextFlags = UlxKernelContextFlags::kProtected});
     EXPECT_EQ(NewContext()->renderModes.standard, UlxRenderMode::Binning);
     EXPECT_EQ(protectedContext->renderModes.standard, UlxRenderMode::HwVizBinning);
-    EXPECT_TRUE(protectedContext->buckets->recorded.Has(UlxRecorded::kForVisibility));
+    EXPECT_TRUE(protectedContext->buckets->HasVisibilityPass());
 }
 
 TEST_F(ContextLifeTest, EventsAreLoggedWhereTheSettingsAskForIt) {
