@@ -19,7 +19,6 @@ class UlxGfxMem;
 // PelkContext::hwDirtyBits: why the next draw is validated even if no GL state has changed.
 namespace PelkHwDirty {
 constexpr u32 kLrz = 1u << 0;
-constexpr u32 kRetry = 1u << 1;  // the last validation ran out of memory
 }  // namespace PelkHwDirty
 
 // Room for commands, as the CPU and the GPU see it.

@@ -12,7 +12,7 @@ constexpr PelkWork kWork = PelkWork::Dispatch;
 
 void PelkComputeState::ValidateComputeState(UlxCmdBufType type) {
     using namespace UlxComputeDirty;
-    const u32 dirty = std::exchange(api.computeDirtyBits, 0) | std::exchange(retryBits, 0);
+    const u32 dirty = std::exchange(api.computeDirtyBits, 0);
     const bool program = dirty & kProgram;
 
     // What may fail, or blit, comes before anything is written.
@@ -21,7 +21,7 @@ void PelkComputeState::ValidateComputeState(UlxCmdBufType type) {
                           (!program || ValidateComputeShader()) &&
                           (!blocks || Succeeds(state.storage.PrepareBufferBlocks(kWork)));
     if (!prepared) {
-        retryBits = dirty;
+        api.computeDirtyBits |= dirty;
         return;
     }
     const bool lengths = blocks && state.storage.ValidateBufferBlocks(kWork);

@@ -23,6 +23,5 @@ private:
     void WriteShaderControlRegs(UlxCmdBufType type);
     void WriteComputeShader(UlxCmdBufType type);
 
-    u32 retryBits = 0;  // UlxComputeDirty: what a failed validation has left undone
     bool imagesChanged = false;
 };

@@ -71,10 +71,6 @@ constexpr u32 kOfObjects = kPipeline | kShaders | kConstants | kDrawParameters |
                            kUavs | kFramebuffer | kTargets | kDepthStencil | kTextures | kVertexFetch | kLrz;
 }  // namespace Topic
 
-// The reasons to skip a draw that a validation finds, and looks at again the next time.
-constexpr u32 kOwnSkips = UlxDrawSkip::kImages | UlxDrawSkip::kTessellationBuffers |
-                          UlxDrawSkip::kVertexFetch | UlxDrawSkip::kPrivateMemory;
-
 }  // namespace
 
 // The one list of what is written. Calls write(topic, function) for each topic that `written` has; the
@@ -129,25 +125,23 @@ inline void PelkState::ForEachTopic(const Written& written, const Write& write) 
 // pass and stage become constants, which takes a sixth off a draw with another program.
 [[gnu::flatten]] void PelkState::ValidateState(const UlxDrawDescriptor& draw) {
     const bool newAccess = context.buckets->recorded.Has(UlxRecorded::kGfxPreambleDue);
-    // The last draw had no memory for its samples. This one may need none, or there may be some again.
-    const bool lackedSamples = context.drawSkipMask & UlxDrawSkip::kMultisampleMemory;
-    context.drawSkipMask &= ~UlxDrawSkip::kMultisampleMemory;
-    if ((newAccess || lackedSamples || ((api.gfxDirtyBits | retryBits) & UlxRenderModes::kOfReasons)) &&
+    if ((newAccess || (api.gfxDirtyBits & UlxRenderModes::kOfReasons)) &&
         context.renderModes.IsPuntToDirectRender(context)) {
-        const UlxRenderMode earlier = context.buckets->params.renderMode;
         context.buckets->ConfigurePuntToDirectRender();
-        if (context.drawSkipMask & UlxDrawSkip::kMultisampleMemory)
-            context.buckets->params.renderMode = earlier;  // the next one may do with bins
+        if (context.drawSkipMask != 0) {
+            api.gfxDirtyBits |= kFramebuffer;  // the next draw may do with bins, or find memory again
+            return;
+        }
     }
 
-    Changes changes = {.dirty = std::exchange(api.gfxDirtyBits, 0) | std::exchange(retryBits, 0)};
+    Changes changes = {.dirty = std::exchange(api.gfxDirtyBits, 0)};
     const bool lrzLost = std::exchange(context.hwDirtyBits, 0) != 0;  // a blit has written its registers
     changes.written.lrzBuffer = lrzLost || (changes.dirty & (kFramebuffer | kAttachmentImages));
     changes.lrz = changes.written.lrzBuffer || newAccess || (changes.dirty & kOfShaders);
-    context.drawSkipMask &= ~kOwnSkips;
-    if (context.drawSkipMask != 0 || !ValidateResources(draw, changes)) {
-        retryBits = changes.dirty;
-        context.hwDirtyBits = PelkHwDirty::kRetry;
+    if (!ValidateResources(draw, changes)) {
+        // What is left undone is for the next turn, or for the next draw.
+        api.gfxDirtyBits |= changes.dirty;
+        context.hwDirtyBits |= PelkHwDirty::kLrz;
         return;
     }
 
@@ -376,7 +370,7 @@ void PelkState::WriteCurrentStates(UlxCmdBufType type) {
     // At a compute checkpoint the application may have moved on to other objects than the shadows describe.
     // The next draw writes all its state anyway.
     if (type == UlxCmdBufType::ComputeCheckpoint &&
-        ((api.gfxDirtyBits | retryBits) & (kProgram | kFramebuffer | kTextures | kImages))) {
+        (api.gfxDirtyBits & (kProgram | kFramebuffer | kTextures | kImages))) {
         written.topics &= ~Topic::kOfObjects;
     }
     ForEachTopic(written, [type](u32 topic, const auto& write) {
@@ -389,7 +383,7 @@ void PelkState::WriteCurrentStates(UlxCmdBufType type) {
 }
 
 void PelkState::RestoreTargetsAfterBlit() {
-    if ((api.gfxDirtyBits | retryBits) & kOfFramebuffer) targets.ValidateFboState();
+    if (api.gfxDirtyBits & kOfFramebuffer) targets.ValidateFboState();
     targets.ValidateRenderTargetState();
     ForEachTopic({.topics = Topic::kFramebuffer | Topic::kTargets | Topic::kWaveControl,
                   .targetCount = targets.CalcNumMrtsToWrite(0)},

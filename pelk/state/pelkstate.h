@@ -28,7 +28,7 @@ class PelkState : public PelkStateTopic {
 public:
     explicit PelkState(PelkContext& context) : PelkStateTopic(context, *this) {}
 
-    // Takes UlxApiState::gfxDirtyBits and PelkContext::hwDirtyBits.
+    // Takes UlxApiState::gfxDirtyBits and PelkContext::hwDirtyBits, unless it fails.
     void ValidateState(const UlxDrawDescriptor& draw);
     void WriteCurrentStates(UlxCmdBufType type);
     // A blit among the draws has left its own targets in the registers: writes those of the draw framebuffer
@@ -86,6 +86,5 @@ private:
     template <class Write>
     void ForEachTopic(const Written& written, const Write& write);
 
-    u32 retryBits = 0;     // UlxGfxDirty: what a failed validation has left undone
     u32 unusedStages = 0;  // of the last pipeline, a bit for each UlxShaderStage
 };

@@ -13,8 +13,6 @@
 namespace {
 
 constexpr UlxAccessType kShaderAccess = UlxAccessType::ReadWrite | UlxAccessType::ByShader;
-constexpr u32 kImageSkips =
-    UlxDispatchSkip::kImages | UlxDispatchSkip::kTilingChange | UlxDispatchSkip::kImageFormats;
 
 // Calls function(block, slot) for the storage blocks that the stages use.
 template <class Function>
@@ -43,13 +41,14 @@ bool PelkStorageState::ValidateImgTexObjects(PelkWork work) {
             if (!failure && dirty.IsBitSet(record.unit)) failure = ValidateImage(record, work);
         }
     }
+    if (!failure) return true;
     if (work == PelkWork::Dispatch) {
-        context.dispatchSkipMask = (context.dispatchSkipMask & ~kImageSkips) | failure;
-    } else if (failure) {
+        context.dispatchSkipMask |= failure;
+    } else {
         context.drawSkipMask |= UlxDrawSkip::kImages;
     }
-    if (failure) api.dirtyImageUnits.SetBitsMask(dirty);
-    return !failure;
+    api.dirtyImageUnits.SetBitsMask(dirty);
+    return false;
 }
 
 u32 PelkStorageState::ValidateImage(const UlxImageDesc& record, PelkWork work) {

@@ -58,8 +58,8 @@ constexpr u32 kOfObjects =
     kImages | kTextures | kNamedConstants | kStorageBuffers | kUniformBuffers | kSurfaceCompression;
 }  // namespace UlxComputeDirty
 
-// UlxContext::drawSkipMask: why draws are counted but not recorded. The next validation looks for each reason
-// again.
+// UlxContext::drawSkipMask: why a draw is counted but not recorded. Each validation begins without a reason,
+// and ends with the first that it finds.
 namespace UlxDrawSkip {
 constexpr u32 kTextures = 1u << 0;
 constexpr u32 kPipeline = 1u << 1;
@@ -71,8 +71,7 @@ constexpr u32 kRenderingLayout = 1u << 6;
 constexpr u32 kPrivateMemory = 1u << 7;
 }  // namespace UlxDrawSkip
 
-// UlxContext::dispatchSkipMask: why dispatches are counted but not recorded. The next validation looks for
-// each reason again.
+// UlxContext::dispatchSkipMask: the same for dispatches.
 namespace UlxDispatchSkip {
 constexpr u32 kTextures = 1u << 0;
 constexpr u32 kImages = 1u << 1;

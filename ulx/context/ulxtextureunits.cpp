@@ -296,17 +296,14 @@ UlxTextureObject* UlxTextureUnits::CompleteTexture(const UlxContext* context, co
 }
 
 void UlxTextureUnits::ValidateTexUnitBoundObjs(UlxContext* context) {
-    const bool usable = ValidateTextures(context, context->api.pipeline->GfxPrograms(), false);
-    context->drawSkipMask =
-        (context->drawSkipMask & ~UlxDrawSkip::kTextures) | (usable ? 0 : UlxDrawSkip::kTextures);
+    if (!ValidateTextures(context, context->api.pipeline->GfxPrograms(), false))
+        context->drawSkipMask |= UlxDrawSkip::kTextures;
 }
 
 void UlxTextureUnits::ValidateComputeTexUnitBoundObjs(UlxContext* context) {
     UlxLinkedProgram* program = StageProgram(context, UlxShaderStage::Compute);
-    context->dispatchSkipMask &= ~UlxDispatchSkip::kTextures;
-    if (program && !ValidateTextures(context, {&program, 1}, true)) {
+    if (program && !ValidateTextures(context, {&program, 1}, true))
         context->dispatchSkipMask |= UlxDispatchSkip::kTextures;
-    }
 }
 
 void UlxTextureUnits::ValidateImageUnitBoundObjs(UlxContext* context) {

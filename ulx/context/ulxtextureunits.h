@@ -34,7 +34,7 @@ void SetSamplerObjTextureUnitsDirty(UlxContext* context, const UlxSamplerObject*
 // The settings have changed: all descriptors are built again.
 void SetAllTextureObjsAndTextureUnitsDirty(UlxContext* context);
 
-// For the programs of the current pipeline. The first two set or clear kTextures of the skip mask.
+// For the programs of the current pipeline. A failure of the first two sets kTextures of the skip mask.
 void ValidateTexUnitBoundObjs(UlxContext* context);
 void ValidateComputeTexUnitBoundObjs(UlxContext* context);
 void ValidateImageUnitBoundObjs(UlxContext* context);

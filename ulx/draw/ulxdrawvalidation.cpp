@@ -245,7 +245,7 @@ bool UlxDrawValidation::ValidateGfxState(UlxContext* context, const UlxDrawDescr
         valid = pipeline->ValidateGfx(context);
         if (valid) UlxDraw::DirtyPrograms(context);
     }
-    context->drawSkipMask = UlxWithBits(context->drawSkipMask, UlxDrawSkip::kPipeline, !valid);
+    context->drawSkipMask = valid ? 0 : UlxDrawSkip::kPipeline;
     if (!valid) return false;
     FollowOtherContexts(context);
     if (!AcquireDrawBuffer(context)) return false;
@@ -302,7 +302,7 @@ bool UlxDrawValidation::ValidateCsState(UlxContext* context, bool indirect) {
         valid = pipeline->ValidateCompute(context);
         if (valid) UlxDraw::DirtyPrograms(context);
     }
-    context->dispatchSkipMask = UlxWithBits(context->dispatchSkipMask, UlxDispatchSkip::kPipeline, !valid);
+    context->dispatchSkipMask = valid ? 0 : UlxDispatchSkip::kPipeline;
     if (!valid || context->draws.drawCallCount < settings.firstDrawToExecute) return false;
     HoldProgram(context);
     FollowOtherContexts(context);
@@ -341,7 +341,6 @@ bool UlxDrawValidation::ValidateCsState(UlxContext* context, bool indirect) {
             WriteDebugMarker(context, UlxDraw::DispatchStream(context), kDispatchMarker,
                              api.computeDirtyBits);
         }
-        context->dispatchSkipMask &= ~UlxDispatchSkip::kPrivateMemory;
         context->HwValidateComputeState();
         if (turn + 1 < kMostValidations) FollowOtherContexts(context);
         if (context->dispatchSkipMask != 0 || (api.computeDirtyBits == 0 && buckets.IsAccessOpen())) break;

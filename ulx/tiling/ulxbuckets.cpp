@@ -228,9 +228,6 @@ void UlxBuckets::PrepareFramebuffer(UlxFramebufferObject* framebuffer) {
         // The surfaces may lie elsewhere in GMEM now.
         framebuffer->MarkAttachmentsDirty();
         context->api.gfxDirtyBits |= UlxGfxDirty::kFramebuffer;
-    } else {
-        context->drawSkipMask &= ~UlxDrawSkip::kRenderingLayout;
-        context->dispatchSkipMask &= ~UlxDispatchSkip::kRenderingLayout;
     }
 
     UlxInvalidation::ValidateFboForAsyncBltDependency(framebuffer);
@@ -390,14 +387,13 @@ void UlxBuckets::ConfigurePuntToDirectRender(bool needsMultisampleImages) {
         if (mustEnd || (context->settings->newBucketOnPunt && !continues))
             ForceNewBucketForCurrentRendering(Reason::Punt);
     }
-    params.renderMode = UlxRenderMode::Direct;
-
-    framebuffer->foveationMethods &= ~UlxFoveationBit(UlxFoveationMethod::ScaledBins);
-    context->drawSkipMask &= ~UlxDrawSkip::kMultisampleMemory;
     if (needsMultisampleImages && PrepareMsaaForDirectRender() != UlxStatus::Ok) {
         context->SetError(UlxStatus::OutOfMemory);
         context->drawSkipMask |= UlxDrawSkip::kMultisampleMemory;
+        return;
     }
+    params.renderMode = UlxRenderMode::Direct;
+    framebuffer->foveationMethods &= ~UlxFoveationBit(UlxFoveationMethod::ScaledBins);
 }
 
 UlxStatus UlxBuckets::PrepareMsaaForDirectRender() {

@@ -251,12 +251,9 @@ void UpdateRenderingLayout(UlxContext* context, UlxFramebufferObject* framebuffe
     }
     layout->valid = described;
 
-    context->drawSkipMask &= ~UlxDrawSkip::kRenderingLayout;
-    context->dispatchSkipMask &= ~UlxDispatchSkip::kRenderingLayout;
-    if (!described) {
-        context->drawSkipMask |= UlxDrawSkip::kRenderingLayout;
-        context->dispatchSkipMask |= UlxDispatchSkip::kRenderingLayout;
-    }
+    context->drawSkipMask = UlxWithBits(context->drawSkipMask, UlxDrawSkip::kRenderingLayout, !described);
+    context->dispatchSkipMask =
+        UlxWithBits(context->dispatchSkipMask, UlxDispatchSkip::kRenderingLayout, !described);
 }
 
 bool IsOutdated(const UlxRenderingLayout& layout, const UlxFramebufferObject& framebuffer) {
