@@ -346,6 +346,8 @@ bool UlxDrawValidation::ValidateCsState(UlxContext* context, bool indirect) {
         if (context->dispatchSkipMask != 0 || (api.computeDirtyBits == 0 && buckets.IsAccessOpen())) break;
     }
     if (context->dispatchSkipMask == 0) return true;
+    if (context->dispatchSkipMask & UlxDispatchSkip::kRenderingLayout)
+        context->SetError(UlxStatus::OutOfMemory);
     context->buckets->recorded &= ~UlxRecorded::kAsyncCompute;
     return false;
 }
