@@ -272,7 +272,8 @@ public:
     bool IsWrittenCurrentContext(UlxContext* context, UlxAccessType which = UlxAccessType::None) const;
     // One of the By... bits; None also when nobody writes.
     UlxAccessType GetLastWriteType(UlxContext* context, UlxAccessType which = UlxAccessType::None) const;
-    // The latest render bucket that reads it (Read) or writes it (Write); kUlxInvalidBucketId if none does.
+    // The latest render bucket that reads it (Read) or writes it (Write). Without one kUlxUnassignedBucketId
+    // if commands do that no bucket has taken yet, else kUlxInvalidBucketId.
     u32 GetLastReferencingBucketId(UlxContext* context, UlxAccessType access) const;
     // Whether commands read it that no bucket has taken yet.
     bool IsReadByUnbucketedCommands(UlxContext* context) const;

@@ -69,8 +69,8 @@ public:
 
     // --- Reordering
 
-    // Whether a bucket behind `bucketId` reads or writes the memory. Commands without one aren't seen: see
-    // BucketPendingCmds.
+    // Whether a bucket behind `bucketId` reads or writes the memory. Commands without one are only seen if no
+    // bucket does: see BucketPendingCmds.
     bool HasReadOrWriteDependency(u32 bucketId, const UlxGfxMem* memory) const;
     // Whether the open access will go to a bucket other than the latest.
     bool CurrentRenderingGoingToReorder() const;

@@ -127,7 +127,7 @@ public:
     // The streams Upsample and Downsample; null for others, and until they are prepared.
     UlxCmdBuf* GetPrePostBucketMsaaCmdBuf(UlxCmdBufType type) const;
 
-    bool begun = false;         // it has a framebuffer's commands
+    bool begun = false;         // it has commands of an access, perhaps without a framebuffer
     bool blitOnly = false;      // it has blits, and no framebuffer
     bool skipped = false;       // it only keeps the place of one that has moved behind the others
     bool multisampled = false;  // the Upsample and Downsample streams are in use
