@@ -120,6 +120,31 @@ TEST_F(SamplingTest, LookupsFilterAndWrap) {
     EXPECT_TRUE(Finds("samplerCube", "texture(t, vec3(1, 1, .25))", "2, 1, 1, 0"));
 }
 
+// Which texel it is doesn't matter there, so all are alike.
+TEST_F(SamplingTest, LookupsFarOutsideOrWithoutADirectionShowATexel) {
+    const float green[] = {0, 1, 0, 1};
+    NewTexture(1, 1, &kGreen);
+    glTexParameterfv(GL_TEXTURE_2D, GL_TEXTURE_BORDER_COLOR, green);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
+    for (GLint wrap : {GL_REPEAT, GL_CLAMP_TO_EDGE, GL_MIRRORED_REPEAT, GL_CLAMP_TO_BORDER}) {
+        SCOPED_TRACE(wrap);
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, wrap);
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, wrap);
+        for (const char* at : {"3e7, -3e7", "3e9, 0", "0, -1e30"})
+            EXPECT_TRUE(Holds("uniform sampler2D t;",
+                              "near(texture(t, vec2(" + std::string(at) + ")), vec4(0, 1, 0, 1))"));
+    }
+
+    BindNewTexture(GL_TEXTURE_CUBE_MAP);
+    glTexStorage2D(GL_TEXTURE_CUBE_MAP, 1, GL_RGBA8, 1, 1);
+    for (int face = 0; face < 6; ++face)
+        glTexSubImage2D(GL_TEXTURE_CUBE_MAP_POSITIVE_X + face, 0, 0, 0, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE,
+                        &kGreen);
+    for (const char* direction : {"0", "3e38", "-1e-38"})
+        EXPECT_TRUE(Holds("uniform samplerCube t;",
+                          "near(texture(t, vec3(" + std::string(direction) + ")), vec4(0, 1, 0, 1))"));
+}
+
 TEST_F(SamplingTest, ShadowLookupsCompareBeforeTheyFilter) {
     const float depths[] = {0.2f, 0.6f};
     glTexImage2D(GL_TEXTURE_2D, 0, GL_DEPTH_COMPONENT32F, 2, 1, 0, GL_DEPTH_COMPONENT, GL_FLOAT, depths);

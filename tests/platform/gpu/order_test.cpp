@@ -1,3 +1,6 @@
+#include <malloc.h>
+
+#include "platform/gpu/gpuhazards.h"
 #include "platform/gpu/gpuregisters.h"
 #include "tests/harness/gputest.h"
 
@@ -83,6 +86,40 @@ TEST_F(OrderTest, WaitsThatNothingNeededAreCounted) {
     const pvntest::Waits waits = pvntest::TakeWaits();
     EXPECT_EQ(waits.total, 4u);
     EXPECT_EQ(waits.idle, 3u);
+}
+
+// Days of work on one counter, then submissions that use much memory.
+TEST(HazardsTest, WhatIsKnownOfALongRunIsForgottenWithoutAFault) {
+    using gpu::Access, gpu::Hazards, gpu::Path;
+    static uint32_t counter;
+    Hazards hazards([](uint64_t) { return std::span(reinterpret_cast<uint8_t*>(&counter), 4); });
+    const auto endSubmission = [&] {
+        hazards.Flush(Hazards::General);
+        hazards.WaitForIdle();
+        hazards.EndSubmission();
+    };
+    for (int submission = 0; submission <= 8; ++submission) {
+        for (int i = 0; i < 1 << 24; ++i) hazards.NotePrefetch(0, 0);
+        for (int i = 0; i < 4; ++i, ++counter) {
+            if (i % 2 == 0) hazards.Begin("dispatch");
+            hazards.Note(Path::Atomic, Access::Update, 0, 4);
+        }
+        endSubmission();
+    }
+    EXPECT_EQ(hazards.TakeFaults(), std::vector<std::string>());
+
+    const std::size_t before = mallinfo2().uordblks;
+    for (uint64_t page = 1; page <= 10000; ++page) {
+        hazards.Begin("draw");
+        hazards.Note(Path::StreamOut, Access::Write, page << 12, 4);
+        if (page % 5000 == 0) {
+            hazards.Begin("dispatch");
+            hazards.Note(Path::Texture, Access::Read, page << 12, 4);
+            endSubmission();
+        }
+    }
+    EXPECT_LT(mallinfo2().uordblks - before, 250u << 20);
+    EXPECT_EQ(hazards.TakeFaults().size(), 1u);  // the missing wait, which is reported once
 }
 
 }  // namespace
