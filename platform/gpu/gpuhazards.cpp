@@ -248,6 +248,7 @@ void Hazards::EndSubmission() {
     Hazards next(findMemory);
     next.faults = std::move(faults);
     next.reported = std::move(reported);
+    next.forgottenWaits = TakeWaits();
     *this = std::move(next);
 }
 
@@ -261,7 +262,9 @@ void Hazards::Need(uint32_t work, Cache toFlush) {
 }
 
 Hazards::Waits Hazards::TakeWaits() {
-    const Waits taken = {unsigned(waits.size()), unsigned(std::ranges::count(waits, false, &Wait::needed))};
+    Waits taken = std::exchange(forgottenWaits, {});
+    taken.total += waits.size();
+    taken.idle += std::ranges::count(waits, false, &Wait::needed);
     waits.clear();
     return taken;
 }

@@ -158,6 +158,7 @@ private:
     } timestamp = {};
 
     std::vector<Wait> waits;
+    Waits forgottenWaits = {};  // still to be taken
     std::array<std::vector<uint32_t>, kCaches> flushes;
     std::pair<uint32_t, Cache> lastNeed = {};
 

@@ -107,6 +107,7 @@ TEST(HazardsTest, WhatIsKnownOfALongRunIsForgottenWithoutAFault) {
         endSubmission();
     }
     EXPECT_EQ(hazards.TakeFaults(), std::vector<std::string>());
+    EXPECT_EQ(hazards.TakeWaits().total, 9u);
 
     const std::size_t before = mallinfo2().uordblks;
     for (uint64_t page = 1; page <= 10000; ++page) {
