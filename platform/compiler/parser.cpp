@@ -346,15 +346,22 @@ FindVersionFunction FindVersion asm("__wrap_" PARSER_VERSION);
 bool FindVersion(TInputScanner* text, int& version, EProfile& profile, bool& isBehindCode) {
     const auto skip = [&](int c) { return text->peek() == c && text->get() == c; };
     while (skip('\\') && (skip('\r') || skip('\n'))) continue;  // joined lines
-    // glslang joins lines in a comment here, which ends one too late whose last character is a backslash.
+    // From version 300 on, a backslash at the end of a comment joins the next line to it. But drawn letters
+    // may end with one, too, in front of the version.
+    int last = 0;  // character of the comment
+    const auto skipLine = [&] {
+        for (last = 0; text->peek() != EndOfInput && !std::strchr("\r\n", text->peek());) last = text->get();
+        return true;
+    };
     const auto skipComment = [&] {
         bool isBehindSpace = false;
         text->consumeWhiteSpace(isBehindSpace);
-        if (!skip('/')) return false;
-        const bool endsWithLine = skip('/');
-        if (!endsWithLine) text->unget();
-        while (endsWithLine && text->peek() != EndOfInput && !std::strchr("\r\n", text->peek())) text->get();
-        return endsWithLine || text->consumeComment();
+        if (skip('/')) {
+            if (skip('/')) return skipLine();
+            text->unget();
+            if (text->consumeComment()) return true;
+        }
+        return last == '\\' && text->peek() != '#' && skipLine();
     };
     while (skipComment()) continue;
     std::string line;

@@ -198,13 +198,16 @@ TEST_F(CompilerTest, ABackslashJoinsLinesInEveryVersion) {
 }
 
 TEST_F(CompilerTest, CommentsMayStandBeforeTheVersion) {
-    const std::string top = "\n// one\n/* two\n*/ #version 300 es//======== three\n";
-    EXPECT_NE(
-        Compile({kVertex, (top + "#ifdef __VERSION__\nin vec4 p;\n#endif\nvoid main() { p; }").c_str()}), "")
-        << log;
-    EXPECT_EQ(Compile({kVertex, (top + "void main() { q; }").c_str()}), "");
-    EXPECT_NE(log.find("0:5: 'q'"), std::string::npos) << log;
-    EXPECT_EQ(Compile({kVertex, ("int i;" + top + "void main() {}").c_str()}), "");
+    for (const std::string top : {"\n// one\n/* two\n*/ #version 300 es//======== three\n",
+                                  "/* one\n*/ // two \\\nthree \\\n#version 300 es\n"}) {
+        EXPECT_NE(
+            Compile({kVertex, (top + "#ifdef __VERSION__\nin vec4 p;\n#endif\nvoid main() { p; }").c_str()}),
+            "")
+            << log;
+        EXPECT_EQ(Compile({kVertex, (top + "void main() { q; }").c_str()}), "");
+        EXPECT_NE(log.find("0:5: 'q'"), std::string::npos) << log;
+        EXPECT_EQ(Compile({kVertex, ("int i;" + top + "void main() {}").c_str()}), "");
+    }
 }
 
 // What && and || leave out doesn't count.
