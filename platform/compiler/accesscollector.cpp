@@ -23,6 +23,12 @@ bool IsPrefix(const AccessCollector::Path& a, const AccessCollector::Path& b) {
     return std::equal(a.begin(), a.begin() + std::min(a.size(), b.size()), b.begin(), same);
 }
 
+bool IsOfUniform(const TIntermBinary& part) {
+    const TIntermTyped* whole = &part;
+    while (const TIntermBinary* inner = whole->getAsBinaryNode()) whole = inner->getLeft();
+    return whole->getQualifier().storage == EvqUniform && whole->getBasicType() != EbtBlock;
+}
+
 }  // namespace
 
 AccessCollector::AccessCollector(const TIntermediate& parsed, Shader* shader)
@@ -64,13 +70,10 @@ bool AccessCollector::Note(TIntermTyped* expression, uint32_t flags, bool visitI
     uint32_t components = kAllComponents;
     std::vector<TIntermTyped*> indices;
     TIntermTyped* base = expression;
-    while (TIntermBinary* part = base->getAsBinaryNode()) base = part->getLeft();
-    const bool ofUniform = base->getQualifier().storage == EvqUniform && base->getBasicType() != EbtBlock;
-    base = expression;
     while (TIntermBinary* part = base->getAsBinaryNode()) {
         TOperator op = part->getOp();
         const TType& whole = part->getLeft()->getType();
-        if (ofUniform && whole.isArray() && whole.isStruct()) {
+        if (whole.isArray() && whole.isStruct() && IsOfUniform(*part)) {
             path.insert(path.begin(), op == EOpIndexDirect ? ConstantIndex(part->getRight()) : kAnyElement);
         }
         if (op == EOpIndexDirectStruct) {
