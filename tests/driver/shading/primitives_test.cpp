@@ -106,6 +106,22 @@ TEST_F(PrimitivesTest, UniformsOfEveryShapeArrive) {
     EXPECT_TRUE(PixelsAre(Whole(), kGreen));
 }
 
+// All elements together would be more than a program can hold.
+TEST_F(PrimitivesTest, ElementsOfStructuresTakeRoomWhereTheyAreUsed) {
+    const GLuint program =
+        UseFragmentShader(Judge("struct Light { mat4 shadow[9]; vec4 color; }; uniform Light lights[15];",
+                                "lights[3].color == vec4(1, 2, 3, 4) && lights[14].color * "
+                                "lights[14].shadow[8] == vec4(4, 3, 2, 1)"));
+    const float values[] = {1, 2, 3, 4}, turned[] = {0, 0, 0, 1, 0, 0, 1, 0, 0, 1, 0, 0, 1, 0, 0, 0};
+    auto at = [&](const char* name) { return glGetUniformLocation(program, name); };
+    glUniform4fv(at("lights[3].color"), 1, values);
+    glUniform4fv(at("lights[14].color"), 1, values);
+    glUniformMatrix4fv(at("lights[14].shadow[8]"), 1, GL_FALSE, turned);
+    EXPECT_EQ(at("lights[4].color"), -1);
+    DrawQuad();
+    EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+}
+
 // Even if each location is taken, and some more than once.
 TEST_F(PrimitivesTest, AttributesOfTheFirstVersionMayShareALocation) {
     GLint count;

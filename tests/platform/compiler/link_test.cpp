@@ -270,3 +270,15 @@ TEST_F(CompilerTest, TheFetchedColourCanBeGivenAPrecision) {
     ASSERT_EQ(Stage(kFragment)->symbolCounts[kToscListSamplers], 1u);
     EXPECT_TRUE(Stage(kFragment)->symbols[kToscListSamplers][0].flags & kToscSymbolFramebufferFetch);
 }
+
+TEST_F(CompilerTest, TheFetchedStencilIsAnInteger) {
+    for (const std::string version : {"#version 100\n", "#version 300 es\n"}) {
+        const std::string vertex = version + "void main() {}",
+                          fragment = version +
+                                     "#extension GL_ARM_shader_framebuffer_fetch_depth_stencil : require\n"
+                                     "lowp int gl_LastFragStencilARM;"
+                                     "void main() { if (gl_LastFragStencilARM > 7) discard; }";
+        ASSERT_EQ(Link({{kVertex, vertex.c_str()}, {kFragment, fragment.c_str()}}), kToscOk) << log;
+        EXPECT_EQ(Symbols(kFragment, kToscListSamplers), "gl_LastFragStencilARM int\n");
+    }
+}

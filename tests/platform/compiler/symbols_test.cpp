@@ -73,6 +73,34 @@ TEST_F(CompilerTest, SymbolsSayWhatTheShadersDeclare) {
            "s[1].b[2] float @6 offset 0 size 8\ngl_DepthRange.near float @8 offset 8 size 4\n"},
           {kFragment, kToscListBuiltInOutputs, "gl_FragData[8] vec4\n"}}},
 
+        {"elements of structures, as far as they are used",
+         {{kVertex,
+           "#version 310 es\n"
+           "struct Map { mat4 m[9]; vec4 k; }; struct Light { Map maps[2]; vec4 at; };"
+           "uniform Light lights[9]; uniform Map each[2], whole[2]; layout(location = 40) uniform Map "
+           "placed[2];"
+           "vec4 first(Map map) { return map.k; } void main() {"
+           "  gl_Position = lights[7].maps[1].k + each[gl_VertexID].k + first(whole[1]) + placed[1].k; }"},
+          {kFragment, "#version 310 es\nvoid main() {}"}},
+         {{kVertex, kToscListDefaultUniforms,
+           "lights[7].maps[1].k vec4 @0 offset 0 size 16\n"
+           "each[0].k vec4 @1 offset 16 size 16\neach[1].k vec4 @2 offset 32 size 16\n"
+           "whole[1].m[9] mat4 @3 offset 48 size 576\nwhole[1].k vec4 @12 offset 624 size 16\n"
+           "placed[0].m[9] mat4 @40 unused\nplaced[0].k vec4 @49 unused\n"
+           "placed[1].m[9] mat4 @50 unused\nplaced[1].k vec4 @59 offset 640 size 16\n"}}},
+
+        {"what extensions for samples bring to version 300",
+         {{kVertex, "#version 300 es\nout vec2 v; void main() { v = vec2(1.0); }"},
+          {kFragment,
+           "#version 300 es\n#extension GL_OES_sample_variables : require\n"
+           "#extension GL_OES_shader_multisample_interpolation : require\n"
+           "precision highp float; in vec2 v; out vec4 o; void main() {"
+           "  gl_SampleMask[0] = gl_SampleMaskIn[0] >> gl_SampleID;"
+           "  o = vec4(interpolateAtOffset(v, gl_SamplePosition), gl_NumSamples, gl_MaxSamples); }"}},
+         {{kFragment, kToscListBuiltInInputs,
+           "gl_SampleID int\ngl_SampleMaskIn[1] int\ngl_SamplePosition vec2\n"},
+          {kFragment, kToscListBuiltInOutputs, "gl_SampleMask[1] int\n"}}},
+
         {"uniform blocks: std140, arrays of blocks and structures, matrix layouts",
          {{kVertex,
            "#version 300 es\n"
