@@ -2,6 +2,7 @@
 
 #include <climits>
 #include <cstring>
+#include <functional>
 #include <numeric>
 
 #include "tests/driver/images/imagetest.h"
@@ -222,6 +223,86 @@ TEST_F(Transfers, ANoErrorContextIgnoresRegionsOutsideTheImage) {
     glCopyImageSubData(99, GL_RENDERBUFFER, 0, 0, 0, 0, texture, GL_TEXTURE_2D, 0, 0, 0, 0, 8, 8, 1);
     NewFramebuffer(texture);
     EXPECT_TRUE(ShowsPattern(8, 8));
+}
+
+// A browser that is refused what an extension announces takes its context for lost.
+TEST_F(Transfers, AnnouncedCallsPassAndKeepEveryBit) {
+    using Values = std::vector<float>;
+    const auto texel = [](const std::string& sampler, const char* at) {
+        UseFragmentShader("uniform highp " + sampler + " picture; out vec4 color;" +
+                          "void main() { color = texelFetch(picture, " + at + ", 0); }");
+        BindNewFramebuffer();
+        Attach(GL_COLOR_ATTACHMENT0, GL_RGBA32F, 1, 1);
+        DrawQuad();
+        Values color(4);
+        glReadPixels(0, 0, 1, 1, GL_RGBA, GL_FLOAT, color.data());
+        return color;
+    };
+    // Halves, but for the last one. Bytes hold none of them.
+    constexpr float kColor[] = {-1.5f, 2.25f, 0.3330078125f, 0.7001953125f}, kFloat[] = {0.1f, 0, 0, 1e-9f};
+    const auto copied = [&](GLenum from, GLenum to, const float* color) {
+        NewFramebuffer(NewTexture(4, 4, nullptr, from));
+        glClearBufferfv(GL_COLOR, 0, color);
+        NewEmptyTexture(GL_TEXTURE_2D);
+        glCopyTexImage2D(GL_TEXTURE_2D, 0, to, 1, 1, 2, 2, 0);
+        return texel("sampler2D", "ivec2(1)");
+    };
+    // Mirrored, and half as wide.
+    const auto blitted = [&](GLenum to) {
+        const GLuint source = BindNewFramebuffer();
+        glFramebufferTexture2DMultisampleEXT(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D,
+                                             NewTexture(64, 64), 0, 4);
+        Clear(kRed);
+        DrawRect({32, 0, 32, 64}, kGreen);
+        NewFramebuffer(NewTexture(32, 64, nullptr, to));
+        glBindFramebuffer(GL_READ_FRAMEBUFFER, source);
+        glBlitFramebuffer(0, 0, 64, 64, 32, 0, 0, 64, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+        return texel("sampler2D", "ivec2(15, 1)");
+    };
+    const auto slice = [&](GLenum format) {
+        constexpr int kSlices = 3;
+        std::vector<uint8_t> blocks;  // each of one colour
+        for (uint8_t z = 0; z < kSlices; ++z) {
+            blocks.insert(blocks.end(), {0xFC, 0xFD, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF,  //
+                                         0, uint8_t(z * 64), 0xFF, 0xFF, 0, 0, 0xFF, 0xFF});
+        }
+        NewEmptyTexture(GL_TEXTURE_3D);
+        glTexStorage3D(GL_TEXTURE_3D, 2, format, 4, 3, kSlices);
+        glCompressedTexSubImage3D(GL_TEXTURE_3D, 0, 0, 0, 0, 4, 3, kSlices, format, GLsizei(blocks.size()),
+                                  blocks.data());
+        return texel("sampler3D", "ivec3(3, 2, 2)");
+    };
+    const auto shorts = [](GLenum format, GLenum components) {
+        constexpr GLushort kPixel[] = {0x1234, 0xFEDC, 0x0001, 0x8000};
+        NewFramebuffer(NewTexture(1, 1, nullptr, format));
+        glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 1, 1, components, GL_UNSIGNED_SHORT, kPixel);
+        GLushort pixel[4] = {};
+        glReadPixels(0, 0, 1, 1, GL_RGBA, GL_UNSIGNED_SHORT, pixel);
+        return Values(pixel, pixel + 4);
+    };
+    struct Case {
+        const char* name;
+        std::function<Values()> call;
+        Values result;
+    };
+    for (const Case& c : std::initializer_list<Case>{
+             {"half as luminance",
+              [&] { return copied(GL_R16F, GL_LUMINANCE, kColor); },
+              {-1.5f, -1.5f, -1.5f, 1}},
+             {"half as alpha", [&] { return copied(GL_RGBA16F, GL_ALPHA, kColor); }, {0, 0, 0, kColor[3]}},
+             {"float as both",
+              [&] { return copied(GL_RGBA32F, GL_LUMINANCE_ALPHA, kFloat); },
+              {0.1f, 0.1f, 0.1f, 1e-9f}},
+             {"samples to half floats", [&] { return blitted(GL_RGBA16F); }, {0, 1, 0, 1}},
+             {"samples to fewer components", [&] { return blitted(GL_RG8); }, {0, 1, 0, 1}},
+             {"slices of blocks", [&] { return slice(GL_COMPRESSED_RGBA_ASTC_5x4); }, {0.5f, 1, 0, 1}},
+             {"one short", [&] { return shorts(GL_R16_EXT, GL_RED); }, {0x1234, 0, 0, 0xFFFF}},
+             {"two shorts", [&] { return shorts(GL_RG16_EXT, GL_RG); }, {0x1234, 0xFEDC, 0, 0xFFFF}},
+         }) {
+        Values result;
+        EXPECT_GL_ERROR(result = c.call(), GL_NO_ERROR) << c.name;
+        EXPECT_EQ(result, c.result) << c.name;
+    }
 }
 
 // Both directions, and storage of its own afterwards.
