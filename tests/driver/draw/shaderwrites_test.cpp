@@ -356,4 +356,19 @@ TEST_P(ShaderWrites, ABufferWithoutMemoryIsAnErrorAndNoMore) {
     }
 }
 
+// A dispatch is recorded with the framebuffer's draws, and so needs memory for what these render to.
+TEST_P(ShaderWrites, ADispatchWithoutMemoryForTheFramebufferIsAnErrorAndNoMore) {
+    constexpr int kSide = 1024;
+    glUseProgram(BuildProgram({{GL_COMPUTE_SHADER, R"(layout(local_size_x = 1) in;
+        layout(std430, binding = 0) buffer Block { uint count; };
+        void main() { ++count; })"}}));
+    NewIndexedBuffer(GL_SHADER_STORAGE_BUFFER, 0, {0});
+    NewFramebuffer(NewTexture(kSide, kSide));
+    pvntest::SetLargestAllocation(kSide * kSide);
+    EXPECT_GL_ERROR(glDispatchCompute(1, 1, 1), GL_OUT_OF_MEMORY);
+    pvntest::SetLargestAllocation(~0u);
+    EXPECT_GL_ERROR(glDispatchCompute(1, 1, 1), GL_NO_ERROR);
+    EXPECT_EQ(ReadBuffer<GLuint>(GL_SHADER_STORAGE_BUFFER, 1), Words{1});
+}
+
 }  // namespace
