@@ -209,7 +209,7 @@ u32 ValidateBoundState(UlxContext* context, const UlxDrawDescriptor& draw) {
         }
     }
 
-    // The hardware layer has the dirty bits of a validation that failed.
+    // A draw that failed behind its first turn hasn't looked for its effects. The next one does.
     const u32 dirty = context->HwIsStateDirty() ? UlxGfxDirty::kAll : api.gfxDirtyBits;
     if (dirty || context->buckets->recorded.Has(UlxRecorded::kGfxPreambleDue))
         context->HwValidateGfxState(draw);
