@@ -24,7 +24,7 @@ namespace {
 constexpr std::size_t kJournalLength = 4096;
 constexpr uint64_t kPageBytes = 4096;
 
-// What is kept over submissions: 235 MB of pages, and far fewer numbers than a stamp can hold.
+// What is kept: 235 MB of pages, and over submissions far fewer numbers than a stamp can hold.
 constexpr std::size_t kMostPages = 8192;
 constexpr uint32_t kMostWork = 1 << 24;
 
@@ -82,13 +82,23 @@ void Hazards::Begin(const char* what) {
     if (journal.size() > kJournalLength) journal.pop_front();
 }
 
+// Where there is no room for another page, all are forgotten. That may hide a fault, but makes none up. Their
+// memory is used again: a frame may touch many times as much, and to clear a large image would take less time
+// than to allocate for it.
 Hazards::Page& Hazards::FindPage(uint64_t number) {
-    std::unique_ptr<Page>& page = pages[number];
-    if (!page) {
-        page = std::make_unique<Page>();
-        if (!IsInGmem(number * kPageWords)) page->bytes = findMemory(number * kPageBytes);
+    if (auto found = pages.find(number); found != pages.end()) return *found->second;
+    if (pages.size() == kMostPages) {
+        for (auto& [earlier, page] : pages) spare.push_back(std::move(page));
+        pages.clear();
+        recents = {};
     }
-    return *page;
+    if (spare.empty()) spare.push_back(std::make_unique_for_overwrite<Page>());
+    Page& page = *(pages[number] = std::move(spare.back()));
+    spare.pop_back();
+    page.cells = {};
+    page.bytes = {};
+    if (!IsInGmem(number * kPageWords)) page.bytes = findMemory(number * kPageBytes);
+    return page;
 }
 
 void Hazards::ForgetMemory(uint64_t address, uint64_t size) {
@@ -243,8 +253,7 @@ void Hazards::EndSubmission() {
         if (lastWrite[cache] > flushIssued[cache])
             ReportDirty("isn't flushed at the submission's end, behind", cache);
     }
-    if (pages.size() <= kMostPages && now <= kMostWork) return;
-    // To forget everything may hide a fault, but makes none up.
+    if (now <= kMostWork) return;
     Hazards next(findMemory);
     next.faults = std::move(faults);
     next.reported = std::move(reported);

@@ -106,7 +106,7 @@ private:
     };
     static constexpr uint32_t kPageWords = 1024;
     struct Page {
-        std::array<Cell, kPageWords> cells = {};
+        std::array<Cell, kPageWords> cells;
         std::span<const uint8_t> bytes;
     };
     struct Recent {
@@ -143,6 +143,7 @@ private:
 
     FindMemory findMemory;
     std::unordered_map<uint64_t, std::unique_ptr<Page>> pages;
+    std::vector<std::unique_ptr<Page>> spare;
     std::array<Recent, 64> recents;
 
     uint32_t now = 1;

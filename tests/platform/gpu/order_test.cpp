@@ -88,23 +88,20 @@ TEST_F(OrderTest, WaitsThatNothingNeededAreCounted) {
     EXPECT_EQ(waits.idle, 3u);
 }
 
-// Days of work on one counter, then submissions that use much memory.
+// Days of work on one counter, then a submission that uses much memory.
 TEST(HazardsTest, WhatIsKnownOfALongRunIsForgottenWithoutAFault) {
     using gpu::Access, gpu::Hazards, gpu::Path;
     static uint32_t counter;
     Hazards hazards([](uint64_t) { return std::span(reinterpret_cast<uint8_t*>(&counter), 4); });
-    const auto endSubmission = [&] {
-        hazards.Flush(Hazards::General);
-        hazards.WaitForIdle();
-        hazards.EndSubmission();
-    };
     for (int submission = 0; submission <= 8; ++submission) {
         for (int i = 0; i < 1 << 24; ++i) hazards.NotePrefetch(0, 0);
         for (int i = 0; i < 4; ++i, ++counter) {
             if (i % 2 == 0) hazards.Begin("dispatch");
             hazards.Note(Path::Atomic, Access::Update, 0, 4);
         }
-        endSubmission();
+        hazards.Flush(Hazards::General);
+        hazards.WaitForIdle();
+        hazards.EndSubmission();
     }
     EXPECT_EQ(hazards.TakeFaults(), std::vector<std::string>());
     EXPECT_EQ(hazards.TakeWaits().total, 9u);
@@ -116,7 +113,6 @@ TEST(HazardsTest, WhatIsKnownOfALongRunIsForgottenWithoutAFault) {
         if (page % 5000 == 0) {
             hazards.Begin("dispatch");
             hazards.Note(Path::Texture, Access::Read, page << 12, 4);
-            endSubmission();
         }
     }
     EXPECT_LT(mallinfo2().uordblks - before, 250u << 20);
