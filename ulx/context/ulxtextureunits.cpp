@@ -207,8 +207,8 @@ void ReferenceFetchedAttachments(UlxContext* context) {
          UlxAttachmentPoints(framebuffer.DrawnColors() | (framebuffer.attached & depthStencil))) {
         const UlxFramebufferAttachment& attachment = framebuffer.attachments[point];
         if (attachment.resource && pipeline->IsFbAttachmentUsedForFramebufferFetch(point)) {
-            attachment.resource->UpdateGfxMemReference(context->cmdMgr, attachment.slot,
-                                                       UlxAccessType::ReadWrite);
+            attachment.resource->UpdateGfxMemReference(
+                context->cmdMgr, attachment.slot, UlxAccessType::ReadWrite | UlxAccessType::ByFramebuffer);
         }
     }
 }

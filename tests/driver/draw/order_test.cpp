@@ -543,6 +543,30 @@ TEST_P(OrderTest, BehindATextureBarrierAndAFlushDrawsReadWhatTheyRenderTo) {
     }
 }
 
+// The stand-in takes what a draw reads of its own colours for ordered, unless their mask is off.
+TEST_P(OrderTest, ATextureBarrierWaitsForDrawsThatFetchWhatTheyWrite) {
+    const GLuint texture = NewTarget();
+    Attach(GL_DEPTH_STENCIL_ATTACHMENT, GL_DEPTH24_STENCIL8, kSize, kSize);
+    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+    glFinish();
+    glBindTexture(GL_TEXTURE_2D, texture);
+    glEnable(GL_DEPTH_TEST);
+    glDepthFunc(GL_ALWAYS);
+    UseFragmentShader(R"(#version 320 es
+        #extension GL_EXT_shader_framebuffer_fetch : require
+        #extension GL_ARM_shader_framebuffer_fetch_depth_stencil : require
+        inout highp vec4 color;
+        void main() { color = vec4(color.x, gl_LastFragDepthARM, 0, 1); })");
+    DrawQuad();
+    glTextureBarrier();
+    glColorMask(false, false, false, false);
+    UseFragmentShader(
+        "uniform highp sampler2D t; out vec4 o;"
+        "void main() { o = texelFetch(t, ivec2(gl_FragCoord.xy), 0); }");
+    DrawQuad();
+    EXPECT_TRUE(PixelsAre({0, 0, kSize, kSize}, kGreen));
+}
+
 TEST_P(OrderTest, BehindAFetchBarrierDrawsFetchWhatOthersHaveDrawn) {
     NewTarget();
     UseFragmentShader(R"(#version 320 es
