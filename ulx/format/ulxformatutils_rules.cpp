@@ -81,6 +81,7 @@ static bool IsUnsizedFormatRenderableAs(const UlxSettings* settings, UlxInternal
         case UlxInternalFormat::RGB32F:
         case UlxInternalFormat::RGB10_EXT:
         case UlxInternalFormat::RGB10_A2:
+        case UlxInternalFormat::RGB16_EXT:
             return false;
         default:
             return true;

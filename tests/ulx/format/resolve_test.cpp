@@ -142,6 +142,7 @@ TEST(Formats, UsesFollowTheSettings) {
     EXPECT_TRUE(F::IsGlColorRenderableFormat(nullptr, RGBA, RGBA16F));
     EXPECT_FALSE(F::IsGlColorRenderableFormat(&settings, RGB, RGB16F));
     EXPECT_FALSE(F::IsGlColorRenderableFormat(nullptr, RGBA, RGBA32F));
+    EXPECT_FALSE(F::IsGlColorRenderableFormat(nullptr, RGB, RGB16_EXT));
 
     EXPECT_TRUE(F::IsGlFilterableFormat(&settings, R32F));
     settings.floatLinearFiltering = false;
