@@ -49,11 +49,10 @@ constexpr auto kCopyDestinations = [] {
     });
 }();
 
-// Of each component that a copy has as luminance or alpha: half floats and floats keep theirs.
+// Of each component that a copy has as luminance or alpha. Those with 16 bits or more are floats there.
 u32 CopiedBits(const UlxFormat* read) {
-    const bool isFloat = UlxPixelInfo(read->pixelFormat).encoding == UlxPixelEncoding::Float;
     const u32 bits = UlxPixelComponentBits(read->pixelFormat)[0];
-    return isFloat && bits >= 16 ? bits : 8;
+    return bits >= 16 ? bits : 8;
 }
 
 }  // namespace
