@@ -122,7 +122,12 @@ UlxStatus UlxClearRecorder::RecordInline() {
 
     context->bltLib->Device()->HwClearDirtyState();
     const UlxStatus status = ClearInternal();
-    if (!bucket) return status;
+    if (!bucket) {
+        // The CPU has cleared. A fill that ran out of memory before may have left its registers to the draws.
+        context->api.gfxDirtyBits = UlxGfxDirty::kAll;
+        context->api.computeDirtyBits = UlxComputeDirty::kAll;
+        return status;
+    }
 
     // In scaled bins the first clear of an image, if it begins at the origin, only reaches further, where
     // nothing is yet.

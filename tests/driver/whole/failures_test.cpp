@@ -726,6 +726,25 @@ TEST_F(GlTest, ABlendingBlitThatFailsHalfwayBlendsEachPixelOnce) {
     EXPECT_GT(completed, 0u);
 }
 
+// The fill has no memory for its program, and the CPU clears. What the fill has written before is no matter
+// to the draw behind it.
+TEST_F(GlTest, ADrawBehindAClearByTheCpuIsComplete) {
+    for (unsigned n = 1; !HasFailure(); ++n) {
+        Restart();
+        NewFramebuffer(NewTexture(setup.width, setup.height));
+        DrawRect(Whole(), kRed);
+        ReadPixels(Whole());
+        glEnable(GL_SCISSOR_TEST);
+        glScissor(8, 8, 16, 16);
+        FailHeapAllocation(n);
+        Clear(kBlue);
+        DrawRect(Whole(), kGreen);
+        const bool hasFailed = FailHeapAllocation(0);
+        EXPECT_TRUE(glGetError() == GL_OUT_OF_MEMORY || PixelsAre({8, 8, 16, 16}, kGreen, kRed)) << n;
+        if (!hasFailed) break;
+    }
+}
+
 // The copy of the earlier contents goes first, and is submitted before the clear is written.
 TEST_F(GlTest, AClearThatFailsTakesNoLaterDrawAlong) {
     Restart({.window = true, .settings = {{"renderMode", 0}}});
