@@ -122,7 +122,14 @@ void UlxCmdMgr::Flush(UlxFlushReason reason, Wait wait) {
 }
 
 void UlxCmdMgr::EndLoss() {
-    if (lostCommands || lostOpenRecord) Flush(R::Api, Wait::Never);
+    if (!lostCommands && !lostOpenRecord) return;
+    // Without any memory, active queries are lost again as soon as they go on behind the flush. That was told
+    // with the first loss, or an application that calls glGetError until there is none would never end.
+    const bool isTold =
+        context->pendingError == UlxStatus::Ok && !context->buckets->recorded.Has(UlxRecorded::kUnsubmitted);
+    Flush(R::Api, Wait::Never);
+    UlxStatus again = UlxStatus::OutOfMemory;
+    if (isTold) context->pendingError.compare_exchange_strong(again, UlxStatus::Ok);
 }
 
 bool UlxCmdMgr::HasWork(UlxFlushReason reason) const {

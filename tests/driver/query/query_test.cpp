@@ -256,6 +256,19 @@ TEST_F(QueryTest, ATimestampIsTakenAgainWhileMemoryIsShort) {
     EXPECT_GT(Result(query), 0u);
 }
 
+// The query can't go on behind the flush. Who empties the error flag gets to its end all the same.
+TEST_F(QueryTest, ErrorsEndWhileThereIsNoMemory) {
+    glBeginQuery(GL_ANY_SAMPLES_PASSED, Gen(glGenQueries));
+    DrawRect(Whole(), kRed);
+    pvntest::SetLargestAllocation(0);
+    glFlush();
+    EXPECT_EQ(glGetError(), GLenum(GL_OUT_OF_MEMORY));
+    EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));
+    pvntest::SetLargestAllocation(~0u);
+    glEndQuery(GL_ANY_SAMPLES_PASSED);
+    EXPECT_EQ(glGetError(), GLenum(GL_OUT_OF_MEMORY)) << "its result is lost";
+}
+
 TEST_F(QueryTest, ActiveQueriesSurviveTheirNamesAndEndWithTheContext) {
     for (GLenum target : {GL_ANY_SAMPLES_PASSED, GL_PRIMITIVES_GENERATED, GL_TIME_ELAPSED_EXT}) {
         const GLuint query = Gen(glGenQueries);
