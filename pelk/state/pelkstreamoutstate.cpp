@@ -74,6 +74,7 @@ void PelkStreamOutState::WriteTransformFeedbackState(UlxCmdBufType type) {
 
 void PelkStreamOutState::WriteTransformFeedbackBuffers(UlxCmdBufType type) {
     const UlxTransformFeedbackObject& feedback = *api.transformFeedback;
+    const bool continues = feedback.hasWritten;  // a flush that makes room for these words may be lost
 
     auto isWritten = [&](u32 i) { return vertexSizes[i] != 0 && buffers[i].end != 0; };
     Pm4EmitAll(context.cmdMgr, type, [&](Pm4Writer& out) {
@@ -81,7 +82,7 @@ void PelkStreamOutState::WriteTransformFeedbackBuffers(UlxCmdBufType type) {
             const Buffer& buffer = buffers[i];
             out.Regs(BufferReg(PelkReg::StreamOutBuffer, i), Pm4Address{buffer.address}, buffer.end);
             out.Regs(BufferReg(PelkReg::StreamOutFilledSizeAddress, i), Pm4Address{buffer.filledSizeAddress});
-            if (feedback.hasWritten && isWritten(i)) {  // how far earlier draws have come, only the GPU knows
+            if (continues && isWritten(i)) {  // how far earlier draws have come, only the GPU knows
                 context.WriteSyncEvent(out, Pm4Event::CacheFlush);
                 out.Packet(Pm4Op::MemToReg, BufferReg(PelkReg::StreamOutOffset, i) | kLoadOffsetFlags,
                            Pm4Address{buffer.filledSizeAddress});
