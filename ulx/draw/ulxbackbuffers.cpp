@@ -177,7 +177,10 @@ bool UlxBackBuffers::AttachBuffers(UlxSurfaceSide side, EglSurface& surface) {
     if (!AttachAuxBuffers(framebuffer, surface, *buffers.color, &changed)) return false;
     UlxResource* multisampled = buffers.color;
     const u32 samples = UseSingleSampledBuffers(context, &buffers);
-    if (!buffers.color) return false;
+    if (!buffers.color) {
+        context->SetError(UlxStatus::OutOfMemory);  // no swap tells of a pbuffer's failures
+        return false;
+    }
     changed |= Attach(framebuffer, Point::Color0, buffers.color, samples, samples ? multisampled : nullptr);
     Buffer(side).preserveSource = buffers.preserveSource;
     if (isDraw && backBuffer != buffers.color) {
