@@ -104,8 +104,8 @@ UlxStatus TexStorageMultisampleParamValidate(UlxContext* context, GLenum target,
     ULX_TRY(CheckMultisampleSize(context, target, width, height, depth, is3D));
     ULX_REFUSE_IF(samples <= 0, InvalidValue, "number of samples %d is zero for the texture", samples);
     const auto format = UlxInternalFormat(internalFormat);
-    ULX_REFUSE_IF(!UlxFormatUtils::IsGlSizedFormat(format), InvalidEnum,
-                  "internalformat %d is not a sized format", internalFormat);
+    ULX_REFUSE_IF(!UlxFormatUtils::IsGlSizedFormat(format) && format != UlxInternalFormat::BGRA8_EXT,
+                  InvalidEnum, "internalformat %d is not a sized format", internalFormat);
     ULX_REFUSE_IF(!IsRenderable(context, format), InvalidEnum,
                   "internalformat %d is not color-renderable, depth-renderable, or stencil-renderable",
                   internalFormat);

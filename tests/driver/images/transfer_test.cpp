@@ -239,7 +239,8 @@ TEST_F(Transfers, AnnouncedCallsPassAndKeepEveryBit) {
         return color;
     };
     // Halves, but for the last one. Bytes hold none of them.
-    constexpr float kColor[] = {-1.5f, 2.25f, 0.3330078125f, 0.7001953125f}, kFloat[] = {0.1f, 0, 0, 1e-9f};
+    constexpr float kColor[] = {-1.5f, 2.25f, 0.3330078125f, 0.7001953125f}, kFloat[] = {0.1f, 0, 0, 1e-9f},
+                    kShort[] = {0.25f, 0, 0, 0};
     const auto copied = [&](GLenum from, GLenum to, const float* color) {
         NewFramebuffer(NewTexture(4, 4, nullptr, from));
         glClearBufferfv(GL_COLOR, 0, color);
@@ -258,6 +259,19 @@ TEST_F(Transfers, AnnouncedCallsPassAndKeepEveryBit) {
         glBindFramebuffer(GL_READ_FRAMEBUFFER, source);
         glBlitFramebuffer(0, 0, 64, 64, 32, 0, 0, 64, GL_COLOR_BUFFER_BIT, GL_NEAREST);
         return texel("sampler2D", "ivec2(15, 1)");
+    };
+    const auto resolvedBgra = [&] {
+        const GLuint source = BindNewFramebuffer(), samples = Gen(glGenTextures);
+        glBindTexture(GL_TEXTURE_2D_MULTISAMPLE, samples);
+        glTexStorage2DMultisample(GL_TEXTURE_2D_MULTISAMPLE, 4, GL_BGRA8_EXT, 4, 4, true);
+        glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D_MULTISAMPLE, samples, 0);
+        Clear(kRed);
+        const GLuint target = NewEmptyTexture(GL_TEXTURE_2D);
+        glTexImage2D(GL_TEXTURE_2D, 0, GL_BGRA_EXT, 4, 4, 0, GL_BGRA_EXT, GL_UNSIGNED_BYTE, nullptr);
+        NewFramebuffer(target);
+        glBindFramebuffer(GL_READ_FRAMEBUFFER, source);
+        glBlitFramebuffer(0, 0, 4, 4, 0, 0, 4, 4, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+        return texel("sampler2D", "ivec2(1)");
     };
     const auto slice = [&](GLenum format) {
         constexpr int kSlices = 3;
@@ -293,6 +307,10 @@ TEST_F(Transfers, AnnouncedCallsPassAndKeepEveryBit) {
              {"float as both",
               [&] { return copied(GL_RGBA32F, GL_LUMINANCE_ALPHA, kFloat); },
               {0.1f, 0.1f, 0.1f, 1e-9f}},
+             {"short as luminance",
+              [&] { return copied(GL_R16_EXT, GL_LUMINANCE, kShort); },
+              {0.25f, 0.25f, 0.25f, 1}},
+             {"samples with blue first", resolvedBgra, {1, 0, 0, 1}},
              {"samples to half floats", [&] { return blitted(GL_RGBA16F); }, {0, 1, 0, 1}},
              {"samples to fewer components", [&] { return blitted(GL_RG8); }, {0, 1, 0, 1}},
              {"slices of blocks", [&] { return slice(GL_COMPRESSED_RGBA_ASTC_5x4); }, {0.5f, 1, 0, 1}},
