@@ -77,7 +77,9 @@ float UnsignedSmallToFloat(uint32_t field, uint32_t mantissaBits) {
     uint32_t exponent = Bits(field, mantissaBits, 5), mantissa = Bits(field, 0, mantissaBits);
     if (exponent == kExponentOfInfinity) return mantissa ? NAN : INFINITY;
     if (exponent != 0) mantissa += 1u << mantissaBits;
-    return std::ldexp(float(mantissa), int(std::max(exponent, 1u)) - kExponentBias - int(mantissaBits));
+    constexpr uint32_t kFloatBias = 127, kFloatMantissaBits = 23;
+    const uint32_t scale = std::max(exponent, 1u) + kFloatBias - kExponentBias - mantissaBits;
+    return float(mantissa) * std::bit_cast<float>(scale << kFloatMantissaBits);
 }
 
 uint32_t FloatToUnsignedSmall(float value, uint32_t mantissaBits) {
@@ -127,6 +129,7 @@ Codec::Codec(const char* what, Unit unit, uint32_t code, uint32_t swap, bool srg
     }
     type = format->type;
     width = format->width;
+    for (uint32_t c = 0; c < 4; ++c) largest[c] = Largest(width[c]);
     alphaIsPadding = format->alpha == Alpha::Padding;
     if (format->alpha == Alpha::First || (format->alpha == Alpha::FirstWhenRead && unit == Unit::Texture)) {
         swap |= kSwapAlphaFirst;
@@ -154,21 +157,24 @@ uint32_t Codec::One() const {
 }
 
 // No field crosses a 32-bit boundary.
-Texel Codec::Unpack(const PixelBytes& pixel) const {
+Texel Codec::Unpack(PixelBytes pixel) const {
     auto words = std::bit_cast<std::array<uint32_t, 4>>(pixel);
     Texel fields;
-    for (uint32_t c = 0; c < 4; ++c) fields.u[c] = Bits(words[offset[c] / 32], offset[c] % 32, width[c]);
+    for (uint32_t c = 0; c < 4; ++c) fields.u[c] = words[offset[c] / 32] >> offset[c] % 32 & largest[c];
     return fields;
 }
 
 PixelBytes Codec::Pack(const Texel& fields) const {
-    std::array<uint32_t, 4> words = {};
-    for (uint32_t c = 0; c < 4; ++c)
-        words[offset[c] / 32] |= Bits(fields.u[c], 0, width[c]) << offset[c] % 32;
-    return std::bit_cast<PixelBytes>(words);
+    uint64_t low = 0, high = 0;
+    for (uint32_t c = 0; c < 4; ++c) {
+        const uint64_t field = uint64_t(fields.u[c] & largest[c]) << offset[c] % 64;
+        low |= offset[c] < 64 ? field : 0;
+        high |= offset[c] < 64 ? 0 : field;
+    }
+    return std::bit_cast<PixelBytes>(std::array{low, high});
 }
 
-PixelBytes Codec::Merge(const PixelBytes& pixel, const PixelBytes& update, uint32_t mask) const {
+PixelBytes Codec::Merge(PixelBytes pixel, PixelBytes update, uint32_t mask) const {
     Texel fields = Unpack(pixel), updates = Unpack(update);
     for (uint32_t c = 0; c < 4; ++c) {
         if (Bits(mask, c)) fields.u[c] = updates.u[c];
@@ -176,34 +182,37 @@ PixelBytes Codec::Merge(const PixelBytes& pixel, const PixelBytes& update, uint3
     return Pack(fields);
 }
 
-Texel Codec::Decode(const PixelBytes& pixel) const {
+Texel Codec::Decode(PixelBytes pixel) const {
     const Texel fields = Unpack(pixel);
     Texel texel = fields;
-    for (uint32_t c = 0; c < 4; ++c) {
-        uint32_t field = fields.u[c], bits = width[c];
-        if (bits == 0) continue;
-        switch (type) {
-            case Unorm:
-                texel.f[c] = srgb && c < 3 ? SrgbToLinear(field) : float(field) / float(Largest(bits));
-                break;
-            case Snorm:
-                texel.f[c] = std::max(float(SignExtend(field, bits)) / float(Largest(bits - 1)), -1.0f);
-                break;
-            case Uint:
-                break;
-            case Sint:
-                texel.i[c] = SignExtend(field, bits);
-                break;
-            case Float:
-                if (bits == 16) texel.f[c] = HalfToFloat(field);
-                if (bits < 16) texel.f[c] = UnsignedSmallToFloat(field, bits - 5);
-                break;
-            case Fixed:
-                texel.f[c] = int32_t(field) / 65536.0f;
-                break;
-            case SharedExponent:
-                texel.f[c] = c < 3 ? std::ldexp(float(field), int(fields.u[3]) - kExponentBias - 9) : 1;
-                break;
+    if (type == Unorm) {
+        for (uint32_t c = 0; c < 4; ++c) texel.f[c] = float(fields.u[c]) / float(std::max(largest[c], 1u));
+        for (uint32_t c = 0; srgb && c < 3; ++c) texel.f[c] = SrgbToLinear(fields.u[c]);
+    } else {
+        for (uint32_t c = 0; c < 4; ++c) {
+            uint32_t field = fields.u[c], bits = width[c];
+            if (bits == 0) continue;
+            switch (type) {
+                case Snorm:
+                    texel.f[c] = std::max(float(SignExtend(field, bits)) / float(Largest(bits - 1)), -1.0f);
+                    break;
+                case Unorm:
+                case Uint:
+                    break;
+                case Sint:
+                    texel.i[c] = SignExtend(field, bits);
+                    break;
+                case Float:
+                    if (bits == 16) texel.f[c] = HalfToFloat(field);
+                    if (bits < 16) texel.f[c] = UnsignedSmallToFloat(field, bits - 5);
+                    break;
+                case Fixed:
+                    texel.f[c] = int32_t(field) / 65536.0f;
+                    break;
+                case SharedExponent:
+                    texel.f[c] = c < 3 ? std::ldexp(float(field), int(fields.u[3]) - kExponentBias - 9) : 1;
+                    break;
+            }
         }
     }
     if (width[3] == 0 || alphaIsPadding) texel.u[3] = One();
@@ -212,31 +221,37 @@ Texel Codec::Decode(const PixelBytes& pixel) const {
 
 PixelBytes Codec::Encode(const Texel& texel) const {
     Texel fields = texel;
-    for (uint32_t c = 0; c < 4; ++c) {
-        uint32_t bits = width[c];
-        if (bits == 0) continue;
-        float value = texel.f[c];
-        switch (type) {
-            case Unorm:
-                if (srgb && c < 3) value = LinearToSrgb(value);
-                fields.u[c] = uint32_t(Saturate<double>(value) * Largest(bits) + 0.5);
-                break;
-            case Snorm:
-                fields.i[c] = std::lround(Saturate<double>(value, -1) * Largest(bits - 1));
-                break;
-            case Uint:
-                fields.u[c] = std::min(texel.u[c], Largest(bits));
-                break;
-            case Sint:
-                fields.i[c] = std::clamp<int32_t>(texel.i[c], ~Largest(bits - 1), Largest(bits - 1));
-                break;
-            case Float:
-                if (bits == 16) fields.u[c] = FloatToHalf(value);
-                if (bits < 16) fields.u[c] = FloatToUnsignedSmall(value, bits - 5);
-                break;
-            case Fixed:
-            case SharedExponent:
-                throw Fault("format %u can't be written", code);
+    if (type == Unorm) {
+        for (uint32_t c = 0; srgb && c < 3; ++c) fields.f[c] = LinearToSrgb(texel.f[c]);
+        for (uint32_t c = 0; c < 4; ++c) {
+            double value = std::min(std::max(0.0, double(fields.f[c])), 1.0);  // a NaN becomes 0
+            fields.u[c] = uint32_t(value * largest[c] + 0.5);
+        }
+    } else {
+        for (uint32_t c = 0; c < 4; ++c) {
+            uint32_t bits = width[c];
+            if (bits == 0) continue;
+            float value = texel.f[c];
+            switch (type) {
+                case Unorm:
+                    break;
+                case Snorm:
+                    fields.i[c] = std::lround(Saturate<double>(value, -1) * Largest(bits - 1));
+                    break;
+                case Uint:
+                    fields.u[c] = std::min(texel.u[c], Largest(bits));
+                    break;
+                case Sint:
+                    fields.i[c] = std::clamp<int32_t>(texel.i[c], ~Largest(bits - 1), Largest(bits - 1));
+                    break;
+                case Float:
+                    if (bits == 16) fields.u[c] = FloatToHalf(value);
+                    if (bits < 16) fields.u[c] = FloatToUnsignedSmall(value, bits - 5);
+                    break;
+                case Fixed:
+                case SharedExponent:
+                    throw Fault("format %u can't be written", code);
+            }
         }
     }
     if (alphaIsPadding) fields.u[3] = ~0u;

@@ -55,15 +55,15 @@ public:
     bool IsSrgb() const { return srgb; }
 
     // The bits of each channel, as they are.
-    Texel Unpack(const PixelBytes& pixel) const;
+    Texel Unpack(PixelBytes pixel) const;
     PixelBytes Pack(const Texel& fields) const;
 
     // Channels that the format lacks read as 0, alpha as 1. Values out of range are clamped.
-    Texel Decode(const PixelBytes& pixel) const;
+    Texel Decode(PixelBytes pixel) const;
     PixelBytes Encode(const Texel& texel) const;
 
     // `pixel` with the channels of `mask` taken from `update`.
-    PixelBytes Merge(const PixelBytes& pixel, const PixelBytes& update, uint32_t mask) const;
+    PixelBytes Merge(PixelBytes pixel, PixelBytes update, uint32_t mask) const;
 
     // The value 1 of a channel.
     uint32_t One() const;
@@ -76,8 +76,9 @@ private:
     bool srgb;
     bool alphaIsPadding;
     uint32_t bytes = 0;
-    std::array<uint8_t, 4> width;   // by channel; 0: absent
-    std::array<uint8_t, 4> offset;  // bits
+    std::array<uint8_t, 4> width;     // by channel; 0: absent
+    std::array<uint8_t, 4> offset;    // bits
+    std::array<uint32_t, 4> largest;  // field
 };
 
 }  // namespace gpu
