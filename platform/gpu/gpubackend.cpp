@@ -129,7 +129,6 @@ bool Backend::TestSample(int x, int y, uint32_t sample, float depth, const Stenc
 
 uint32_t Backend::TestDepthStencil(int x, int y, uint32_t coverage, const float* depths, bool frontFacing,
                                    bool comesAgain) {
-    if (!depthBuffer && !stencilBuffer) return coverage;
     for (uint32_t sample = 0; sample < samples; ++sample) {
         if (Bits(coverage, sample) &&
             !TestSample(x, y, sample, depths[sample], stencilFaces[!frontFacing], !comesAgain)) {

@@ -31,6 +31,7 @@ public:
     // leaves the buffers as they are.
     uint32_t TestDepthStencil(int x, int y, uint32_t coverage, const float* depths, bool frontFacing,
                               bool comesAgain = false);
+    bool Tests() const { return depthBuffer || stencilBuffer; }
     bool TestsInMemory() const;
 
     void WriteColor(uint32_t target, int x, int y, uint32_t coverage, const Texel& color);

@@ -39,14 +39,6 @@ Texel Color(const Machine& machine, const Invocation& invocation, uint32_t targe
 
 }  // namespace
 
-SamplePosition PositionOfSample(uint32_t samples, uint32_t sample) {
-    // Those of 1, 2, 4 and 8 samples, one after the other.
-    constexpr SamplePosition kPositions[] = {{8, 8},  {12, 12}, {4, 4}, {6, 2},   {14, 6},
-                                             {2, 10}, {10, 14}, {9, 5}, {7, 11},  {13, 9},
-                                             {5, 3},  {3, 13},  {1, 7}, {11, 15}, {15, 1}};
-    return kPositions[samples - 1 + sample % samples];
-}
-
 uint32_t DistanceLocation(const Machine& machine, const OutputRegisters& outputs, uint32_t distance) {
     uint32_t location = Bits(machine.Read(outputs.clipCullLocations), 8 + distance / 4 * 8, 8) + distance % 4;
     if (location >= kVaryingComponents)
@@ -145,13 +137,15 @@ uint32_t FragmentStage::Clip(const Invocation& invocation, uint32_t coverage) co
 uint32_t FragmentStage::Test(const Invocation& invocation, uint32_t coverage, const float* shaderDepth,
                              bool comesAgain) {
     if (coverage == 0) return 0;
-    std::array<float, kMaxSamples> depths;
-    for (uint32_t sample = 0; sample < backend.Samples(); ++sample) {
-        Point at = SamplePoint(invocation, sample);
-        depths[sample] = shaderDepth ? *shaderDepth : primitive->depth.At(at.x, at.y);
+    if (backend.Tests()) {
+        std::array<float, kMaxSamples> depths;
+        for (uint32_t sample = 0; sample < backend.Samples(); ++sample) {
+            Point at = SamplePoint(invocation, sample);
+            depths[sample] = shaderDepth ? *shaderDepth : primitive->depth.At(at.x, at.y);
+        }
+        coverage = backend.TestDepthStencil(invocation.x, invocation.y, coverage, depths.data(),
+                                            primitive->frontFacing, comesAgain);
     }
-    coverage = backend.TestDepthStencil(invocation.x, invocation.y, coverage, depths.data(),
-                                        primitive->frontFacing, comesAgain);
     if (!comesAgain) machine.counts.samplesPassed += std::popcount(coverage);
     return coverage;
 }

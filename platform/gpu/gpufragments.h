@@ -30,7 +30,13 @@ struct Primitive {
 struct SamplePosition {
     int x, y;
 };
-SamplePosition PositionOfSample(uint32_t samples, uint32_t sample);
+inline SamplePosition PositionOfSample(uint32_t samples, uint32_t sample) {
+    // Those of 1, 2, 4 and 8 samples, one after the other.
+    constexpr SamplePosition kPositions[] = {{8, 8},  {12, 12}, {4, 4}, {6, 2},   {14, 6},
+                                             {2, 10}, {10, 14}, {9, 5}, {7, 11},  {13, 9},
+                                             {5, 3},  {3, 13},  {1, 7}, {11, 15}, {15, 1}};
+    return kPositions[samples - 1 + sample % samples];
+}
 
 // The fragment shader with the tests around it, for one draw.
 class FragmentStage final : ShaderHost {

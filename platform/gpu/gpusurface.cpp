@@ -9,7 +9,7 @@ namespace {
 // FENK flags. The values 0, 4, 8 and 12 say that the tile is cleared: bit 2 is its alpha, bit 3 its colour.
 constexpr uint8_t kFlagPlain = 255, kFlagPacked = 1, kFlagPackedDepth = 2;
 constexpr uint8_t kFlagAlphaOne = 4, kFlagColorOne = 8;
-constexpr uint8_t kScramble = 0x5A;
+constexpr uint64_t kScramble = 0x5A5A'5A5A'5A5A'5A5A;
 
 constexpr uint32_t kTileWidth = 64;
 constexpr uint32_t kLowestBankBit = 13;
@@ -40,8 +40,25 @@ uint16_t IndexInTile(uint32_t sizeClass, uint32_t x, uint32_t y) {
     return index;
 }
 
-void Scramble(PixelBytes& pixel) {
-    for (uint8_t& byte : pixel) byte ^= kScramble;
+// A pixel travels in two registers. Where one is put together in memory instead, the CPU waits for it.
+PixelBytes Join(uint64_t low, uint64_t high) {
+    return std::bit_cast<PixelBytes>(std::array{low, high});
+}
+
+PixelBytes Scramble(PixelBytes pixel) {
+    const auto [low, high] = std::bit_cast<std::array<uint64_t, 2>>(pixel);
+    return Join(low ^ kScramble, high ^ kScramble);
+}
+
+PixelBytes LoadPixel(const uint8_t* from, uint32_t bytes) {
+    if (bytes == 4) {
+        uint32_t word;
+        std::memcpy(&word, from, 4);
+        return Join(word, 0);
+    }
+    PixelBytes pixel = {};
+    std::memcpy(pixel.data(), from, bytes);
+    return pixel;
 }
 
 // With a constant size the compiler makes a single move of it.
@@ -164,18 +181,13 @@ uint8_t& Surface::Flag(int x, int y, Access access) const {
     return flags[at];
 }
 
-PixelBytes Surface::LoadFlagged(int x, int y, uint32_t sample, uint8_t flag) const {
-    PixelBytes pixel = {};
-    CopyPixel(pixel.data(), Element(x, y) + sample * codec.Bytes(), codec.Bytes());
-    if (flag == kFlagPlain) return pixel;
+PixelBytes Surface::LoadFlagged(const uint8_t* place, int x, int y, uint8_t flag) const {
+    if (flag == kFlagPlain) return LoadPixel(place, codec.Bytes());
     // The stencil of D24S8 is sampled as the alpha of four integers.
     if (flag == kFlagPackedDepth && codec.Code() == code::kRgba8Uint)
         throw Fault("%s at 0x%llx: stencil can't be read from compressed depth", layout.name,
                     Number(layout.address));
-    if (flag == kFlagPacked || flag == kFlagPackedDepth) {
-        Scramble(pixel);
-        return pixel;
-    }
+    if (flag == kFlagPacked || flag == kFlagPackedDepth) return Scramble(LoadPixel(place, codec.Bytes()));
     if (flag & ~(kFlagAlphaOne | kFlagColorOne)) {
         throw Fault(
             "%s at 0x%llx: the FENK flag of pixel (%d, %d) is 0x%02x; the flags at 0x%llx were never "
@@ -187,8 +199,9 @@ PixelBytes Surface::LoadFlagged(int x, int y, uint32_t sample, uint8_t flag) con
 }
 
 PixelBytes Surface::Load(int x, int y, uint32_t sample) const {
-    Note(Access::Read, Element(x, y) + sample * codec.Bytes());
-    return LoadFlagged(x, y, sample, layout.compressed ? Flag(x, y, Access::Read) : kFlagPlain);
+    const uint8_t* place = Element(x, y) + sample * codec.Bytes();
+    Note(Access::Read, place);
+    return LoadFlagged(place, x, y, layout.compressed ? Flag(x, y, Access::Read) : kFlagPlain);
 }
 
 void Surface::PackTile(int x, int y, uint8_t flag) {
@@ -196,9 +209,8 @@ void Surface::PackTile(int x, int y, uint8_t flag) {
     for (int row = top; row < top + int(flagTile.height); ++row) {
         for (int column = left; column < left + int(flagTile.width); ++column) {
             for (uint32_t sample = 0; sample < layout.samples; ++sample) {
-                PixelBytes pixel = LoadFlagged(column, row, sample, flag);
-                Scramble(pixel);
                 uint8_t* target = Element(column, row) + sample * codec.Bytes();
+                PixelBytes pixel = Scramble(LoadFlagged(target, column, row, flag));
                 Note(Access::Write, target);
                 CopyPixel(target, pixel.data(), codec.Bytes());
             }
@@ -206,8 +218,8 @@ void Surface::PackTile(int x, int y, uint8_t flag) {
     }
 }
 
-void Surface::Store(int x, int y, uint32_t sample, const PixelBytes& pixel, uint32_t channels) {
-    PixelBytes stored = channels == kAllChannels ? pixel : codec.Merge(Load(x, y, sample), pixel, channels);
+void Surface::Store(int x, int y, uint32_t sample, PixelBytes pixel, uint32_t channels) {
+    if (channels != kAllChannels) pixel = codec.Merge(Load(x, y, sample), pixel, channels);
     uint8_t* target = Element(x, y) + sample * codec.Bytes();
     Note(Access::Write, target);
     if (layout.compressed) {
@@ -215,9 +227,9 @@ void Surface::Store(int x, int y, uint32_t sample, const PixelBytes& pixel, uint
         const uint8_t packed = codec.Code() == code::kDepthStencilBytes ? kFlagPackedDepth : kFlagPacked;
         if (flag != packed) PackTile(x, y, flag);
         flag = packed;
-        Scramble(stored);
+        pixel = Scramble(pixel);
     }
-    CopyPixel(target, stored.data(), codec.Bytes());
+    CopyPixel(target, pixel.data(), codec.Bytes());
 }
 
 Texel Surface::Average(int x, int y) const {

@@ -47,7 +47,7 @@ public:
     void ReachBy(Path path) { layout.path = path; }
 
     PixelBytes Load(int x, int y, uint32_t sample = 0) const;
-    void Store(int x, int y, uint32_t sample, const PixelBytes& pixel, uint32_t channels = kAllChannels);
+    void Store(int x, int y, uint32_t sample, PixelBytes pixel, uint32_t channels = kAllChannels);
 
     Texel Read(int x, int y, uint32_t sample = 0) const { return codec.Decode(Load(x, y, sample)); }
     Texel Average(int x, int y) const;  // of the samples; integers have none and give the first
@@ -61,7 +61,7 @@ private:
     void Note(Access access, const uint8_t* pixel) const {
         hazards->Note(layout.path, access, layout.address + (pixel - data.data()), codec.Bytes());
     }
-    PixelBytes LoadFlagged(int x, int y, uint32_t sample, uint8_t flag) const;
+    PixelBytes LoadFlagged(const uint8_t* place, int x, int y, uint8_t flag) const;
     void PackTile(int x, int y, uint8_t flag);
 
     Hazards* hazards;
