@@ -12,6 +12,8 @@
 
 #include "platform/gpu/gpuhazards.h"
 
+#include <sys/mman.h>
+
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
@@ -88,22 +90,33 @@ void Hazards::Begin(const char* what) {
 Hazards::Page& Hazards::FindPage(uint64_t number) {
     if (auto found = pages.find(number); found != pages.end()) return *found->second;
     if (pages.size() == kMostPages) {
-        for (auto& [earlier, page] : pages) spare.push_back(std::move(page));
+        for (auto& [earlier, page] : pages) spare.push_back(page);
         pages.clear();
         recents = {};
     }
-    if (spare.empty()) spare.push_back(std::make_unique_for_overwrite<Page>());
-    Page& page = *(pages[number] = std::move(spare.back()));
+    if (spare.empty()) {
+        Chunk& chunk = *chunks.emplace_back(std::make_unique_for_overwrite<Chunk>());
+        madvise(&chunk, sizeof chunk, MADV_HUGEPAGE);
+        for (Page& page : chunk.pages) spare.push_back(&page);
+    }
+    Page& page = *(pages[number] = spare.back());
     spare.pop_back();
-    page.cells = {};
-    page.bytes = {};
-    if (!IsInGmem(number * kPageWords)) page.bytes = findMemory(number * kPageBytes);
+    page = {};
+    if (!IsInGmem(number * kPageWords)) {
+        const std::span<const uint8_t> memory = findMemory(number * kPageBytes);
+        page.bytes = memory.data();
+        page.size = memory.size();
+    }
     return page;
 }
 
 void Hazards::ForgetMemory(uint64_t address, uint64_t size) {
-    for (uint64_t number = address / kPageBytes; number <= (address + size) / kPageBytes; ++number)
-        pages.erase(number);
+    for (uint64_t number = address / kPageBytes; number <= (address + size) / kPageBytes; ++number) {
+        if (auto found = pages.find(number); found != pages.end()) {
+            spare.push_back(found->second);
+            pages.erase(found);
+        }
+    }
     recents = {};
 }
 
@@ -179,11 +192,11 @@ void Hazards::CheckBehindRead(const Cell& cell, Path path, uint64_t word) {
 
 // The CPU writes behind the caches' back. What the general cache had last tells whether it has.
 void Hazards::CheckBehindCpu(Cell& cell, uint64_t word) {
-    const std::span<const uint8_t> bytes = PageOf(word).bytes;
+    const Page& page = PageOf(word);
     const uint64_t offset = word % kPageWords * 4;
-    if (offset + 4 > bytes.size()) return;
+    if (offset + 4 > page.size) return;
     uint32_t value;
-    std::memcpy(&value, &bytes[offset], 4);
+    std::memcpy(&value, page.bytes + offset, 4);
     const uint32_t cached = cell.cached[General];
     if (cached > invalidated[General] && cached > cell.write >> kPathBits && value != cell.value)
         Report("the CPU has written since, and the cache may hold the old word", cell.read, Path::State,

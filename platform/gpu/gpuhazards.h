@@ -107,7 +107,13 @@ private:
     static constexpr uint32_t kPageWords = 1024;
     struct Page {
         std::array<Cell, kPageWords> cells;
-        std::span<const uint8_t> bytes;
+        const uint8_t* bytes;
+        std::size_t size;
+    };
+    // In large pages of the CPU: to touch so much memory in small ones first takes longer than to draw.
+    // There are several to a chunk, as its alignment costs the address space of one more.
+    struct alignas(2 << 20) Chunk {
+        std::array<Page, (8 << 20) / sizeof(Page)> pages;
     };
     struct Recent {
         uint64_t number = ~uint64_t(0);
@@ -142,8 +148,9 @@ private:
     std::string Since(uint32_t number) const;
 
     FindMemory findMemory;
-    std::unordered_map<uint64_t, std::unique_ptr<Page>> pages;
-    std::vector<std::unique_ptr<Page>> spare;
+    std::vector<std::unique_ptr<Chunk>> chunks;
+    std::unordered_map<uint64_t, Page*> pages;
+    std::vector<Page*> spare;
     std::array<Recent, 64> recents;
 
     uint32_t now = 1;
