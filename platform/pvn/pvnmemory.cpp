@@ -42,7 +42,10 @@ int Memory::Allocate(uint32_t size, uint32_t flags, pvn_memdesc* out) {
     void* cpu = MapAnonymous(mapped);
     if (cpu == MAP_FAILED) return kPvnNoMemory;
     mprotect(static_cast<uint8_t*>(cpu) + mapped - kPageSize, kPageSize, PROT_NONE);
-    if (!zeroed) std::memset(cpu, kFill, size);
+    if (!zeroed) {
+        madvise(cpu, size, MADV_POPULATE_WRITE);  // at once: page by page takes far longer
+        std::memset(cpu, kFill, size);
+    }
     Add(static_cast<uint8_t*>(cpu), mapped, size, flags, out);
     return 0;
 }
