@@ -11,16 +11,27 @@ namespace {
 
 // `operation` returns a float, an integer or a truth value.
 template <typename Operation>
-void Apply(const KestrixInstruction& in, Word* registers, Operation operation) {
-    const Word *a = registers + in.a, *b = registers + in.b, *c = registers + in.c;
-    const uint32_t stepA = !(in.mode & 1), stepB = !(in.mode & 2), stepC = !(in.mode & 4);
-    for (Word *d = registers + in.d, *end = d + in.count; d != end; ++d, a += stepA, b += stepB, c += stepC) {
-        auto result = operation(*a, *b, *c);
-        if constexpr (std::is_floating_point_v<decltype(result)>) {
-            d->f = result;
-        } else {
-            d->u = result;
+void Apply(const KestrixInstruction& in, Registers registers, size_t invocations, Operation operation) {
+    const Word *a = &registers[in.a], *b = &registers[in.b], *c = &registers[in.c];
+    const size_t step = registers.stride;
+    const size_t stepA = in.mode & 1 ? 0 : step, stepB = in.mode & 2 ? 0 : step,
+                 stepC = in.mode & 4 ? 0 : step;
+    for (Word *d = &registers[in.d], *end = d + in.count * step; d != end;
+         d += step, a += stepA, b += stepB, c += stepC) {
+        auto run = [&](size_t i) {
+            auto result = operation(a[i], b[i], c[i]);
+            if constexpr (std::is_floating_point_v<decltype(result)>) {
+                d[i].f = result;
+            } else {
+                d[i].u = result;
+            }
+        };
+        if (invocations == 1) {  // spares it the way into a vectorised loop
+            run(0);
+            continue;
         }
+#pragma GCC ivdep  // registers don't overlap
+        for (size_t i = 0; i < invocations; ++i) run(i);
     }
 }
 
@@ -50,10 +61,10 @@ uint32_t Reverse(uint32_t value) {
 
 }  // namespace
 
-bool ExecuteArithmetic(const KestrixInstruction& in, Word* registers) {
-#define OPERATION(name, result)                                              \
-    case KestrixOp::name:                                                    \
-        Apply(in, registers, [](Word a, Word b, Word c) { return result; }); \
+bool ExecuteArithmetic(const KestrixInstruction& in, Registers registers, size_t invocations) {
+#define OPERATION(name, result)                                                           \
+    case KestrixOp::name:                                                                 \
+        Apply(in, registers, invocations, [](Word a, Word b, Word c) { return result; }); \
         return true;
 
     // clang-format off

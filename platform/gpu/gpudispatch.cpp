@@ -12,11 +12,13 @@ void Dispatch(Machine& machine, const std::array<uint32_t, 3>& workGroups) {
     if (count > kMostInvocations) throw Fault("a work group of %u invocations", count);
 
     Shader shader(machine, Stage::Compute, reg::kComputeCode);
-    // Without barriers the invocations can run one after the other.
-    std::vector<Invocation> together(shader.Flags() & kKestrixCodeBarriers ? count : 1,
-                                     shader.NewInvocation());
+    // Only with barriers do all have to run together.
+    std::span<Invocation> invocations = shader.MakeInvocations(
+        shader.Flags() & kKestrixCodeBarriers ? count : std::min(count, shader.Width()));
     auto runGroup = [&](uint32_t x, uint32_t y, uint32_t z) {
         for (uint32_t i = 0; i < count;) {
+            std::span<Invocation> together =
+                invocations.first(std::min<size_t>(invocations.size(), count - i));
             for (Invocation& invocation : together) {
                 invocation.Set(Bits(ids, 0, 8), {{i % width}, {i / width % height}, {i / width / height}});
                 invocation.Set(Bits(ids, 24, 8), {{x}, {y}, {z}});

@@ -65,7 +65,7 @@ private:
     Machine& machine;
     const DrawCall& call;
     Shader shader;
-    Invocation invocation;
+    Invocation& invocation;
     std::vector<Attribute> attributes;
     VertexOutputs outputs;
     std::vector<CacheEntry> cache;
@@ -75,7 +75,7 @@ VertexStage::VertexStage(Machine& machine, const DrawCall& call)
     : machine(machine),
       call(call),
       shader(machine, Stage::Vertex, reg::kVertexCode),
-      invocation(shader.NewInvocation()),
+      invocation(shader.MakeInvocations(1)[0]),
       outputs(machine, kVertexOutputs),
       cache(std::min(call.count, 64u)) {
     uint32_t attributeCount = Bits(machine.Read(reg::kVertexFetchCount), 0, 6);

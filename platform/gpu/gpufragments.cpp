@@ -32,8 +32,8 @@ float Weigh(const Primitive& primitive, const std::array<float, 2>& weights, uin
 
 Texel Color(const Machine& machine, const Invocation& invocation, uint32_t target) {
     Texel color;
-    std::memcpy(&color, &invocation.registers[Bits(machine.Read(reg::kFsOutputRegisters + target), 0, 8)],
-                sizeof color);
+    uint32_t first = Bits(machine.Read(reg::kFsOutputRegisters + target), 0, 8);
+    for (uint32_t i = 0; i < 4; ++i) color.u[i] = invocation.registers[first + i].u;
     return color;
 }
 
@@ -52,7 +52,6 @@ FragmentStage::FragmentStage(Machine& machine, Backend& backend)
       multisamples(backend.Samples() > 1 && !Bits(machine.Read(reg::kRenderDstSamples), 2)) {
     if (!Bits(machine.Read(reg::kFragmentStage), 0)) return;
     shader.emplace(machine, Stage::Fragment, reg::kFragmentCode, static_cast<ShaderHost*>(this));
-    lanes.fill(shader->NewInvocation());
 
     uint32_t shading = machine.Read(reg::kRenderSampleInputs);
     constexpr uint32_t kAtSamples = 3;
@@ -74,7 +73,7 @@ FragmentStage::Point FragmentStage::SamplePoint(const Invocation& invocation, ui
 }
 
 FragmentStage::Point FragmentStage::Position(const Invocation& invocation, KestrixPlace place,
-                                             const Word* argument) const {
+                                             Registers argument) const {
     Point center = {invocation.x + 0.5, invocation.y + 0.5};
     if (place == KestrixPlace::Offset) {
         float x = argument[0].f, y = argument[1].f;
@@ -83,9 +82,9 @@ FragmentStage::Point FragmentStage::Position(const Invocation& invocation, Kestr
     }
     if (place == KestrixPlace::Sample) return SamplePoint(invocation, argument->u);
     if (place == KestrixPlace::OwnSample || inputsAtSample) return SamplePoint(invocation, invocation.sample);
-    uint32_t coverage = covered[&invocation - lanes.data()];
-    bool partly = coverage != 0 && uint32_t(std::popcount(coverage)) != backend.Samples();
-    return place == KestrixPlace::Centroid && partly ? SamplePoint(invocation, std::countr_zero(coverage))
+    uint32_t covered = invocation.covered;
+    bool partly = covered != 0 && uint32_t(std::popcount(covered)) != backend.Samples();
+    return place == KestrixPlace::Centroid && partly ? SamplePoint(invocation, std::countr_zero(covered))
                                                      : center;
 }
 
@@ -97,23 +96,24 @@ float FragmentStage::PointCoordinate(const Invocation& invocation, uint32_t repl
 }
 
 void FragmentStage::Interpolate(const Invocation& invocation, const KestrixInstruction& in,
-                                const Word* argument, Word* result) const {
+                                Registers argument, Registers result) const {
     if (uint64_t(in.immediate) + in.count > kVaryingComponents)
         throw Fault("there's no varying %u", in.immediate);
     Point at = Position(invocation, KestrixPlace(in.mode & ~kKestrixNoPerspective), argument);
     std::array<float, 2> weights = Weights(*primitive, at.x, at.y, !(in.mode & kKestrixNoPerspective));
-    for (uint32_t component = in.immediate; component < in.immediate + in.count; ++component, ++result) {
+    for (uint32_t component = in.immediate; component < in.immediate + in.count; ++component) {
+        Word& word = result[component - in.immediate];
         uint32_t mode = ComponentField(machine, reg::kVaryingInterpolation, component);
         uint32_t replacement =
             primitive->pointSize ? ComponentField(machine, reg::kVaryingReplacement, component) : 0;
         if (component == Bits(machine.Read(reg::kPrimitiveIdLocation), 0, 8)) {
-            result->u = primitive->id;
+            word.u = primitive->id;
         } else if (replacement != kKept) {
-            result->f = PointCoordinate(invocation, replacement);
+            word.f = PointCoordinate(invocation, replacement);
         } else if (mode == kFlat) {
-            *result = (*primitive->vertices[2])[component];
+            word = (*primitive->vertices[2])[component];
         } else {
-            result->f = mode == kSmooth ? Weigh(*primitive, weights, component) : mode == kOne;
+            word.f = mode == kSmooth ? Weigh(*primitive, weights, component) : mode == kOne;
         }
     }
 }
@@ -163,7 +163,7 @@ void FragmentStage::SetInputs(Invocation& invocation, uint32_t coverage) const {
         invocation.Set(Bits(system, 24, 8), {{.f = x + 0.5f}, {.f = y + 0.5f}});
     }
     if (Bits(coordinate, 16, 8) == kNoRegister && Bits(coordinate, 24, 8) == kNoRegister) return;
-    Point at = Position(invocation, KestrixPlace::Center, nullptr);
+    Point at = Position(invocation, KestrixPlace::Center, {});
     double inverseW = 0;
     for (const Plane& share : primitive->shares) inverseW += share.At(at.x, at.y);
     invocation.Set(Bits(coordinate, 16, 8), {{.f = float(at.x)}, {.f = float(at.y)}});
@@ -171,7 +171,7 @@ void FragmentStage::SetInputs(Invocation& invocation, uint32_t coverage) const {
                    {{.f = float(primitive->depth.At(at.x, at.y))}, {.f = float(inverseW)}});
 }
 
-void FragmentStage::Finish(const Invocation& invocation, uint32_t coverage) {
+void FragmentStage::Write(const Invocation& invocation, uint32_t coverage) {
     ++machine.counts.statistics[kFragmentInvocations];
     if (invocation.discarded) return;
     uint32_t control = machine.Read(reg::kRenderOutputCount), registers = machine.Read(reg::kFsOutputControl);
@@ -196,31 +196,44 @@ void FragmentStage::Finish(const Invocation& invocation, uint32_t coverage) {
 void FragmentStage::ShadeQuad(const Primitive& current, int x, int y,
                               const std::array<uint32_t, 4>& coverage) {
     primitive = &current;
-    std::array<uint32_t, 4> passed;
-    for (uint32_t i = 0; i < lanes.size(); ++i) {
-        lanes[i].x = x + i % 2;
-        lanes[i].y = y + i / 2;
-        covered[i] = Clip(lanes[i], coverage[i]);
-        passed[i] = covered[i] & backend.SampleMask();
+    std::array<Invocation, 4> quad;
+    uint32_t passed = 0;
+    for (uint32_t i = 0; i < quad.size(); ++i) {
+        Invocation& pixel = quad[i];
+        pixel.x = x + i % 2;
+        pixel.y = y + i / 2;
+        pixel.covered = Clip(pixel, coverage[i]);
+        pixel.passed = pixel.covered & backend.SampleMask();
         if (testMode == TestMode::Early || testMode == TestMode::EarlyAndLate)
-            passed[i] = Test(lanes[i], passed[i], nullptr, testMode == TestMode::EarlyAndLate);
+            pixel.passed = Test(pixel, pixel.passed, nullptr, testMode == TestMode::EarlyAndLate);
+        passed |= pixel.passed;
     }
-    if (!shader) return;
+    if (!shader || passed == 0) return;
+    if (lanes.empty()) lanes = shader->MakeInvocations(std::max(shader->Width(), 4u));
 
     bool inQuads = shader->Flags() & kKestrixCodeQuads;
     for (uint32_t sample = 0; sample < (runsPerSample ? backend.Samples() : 1); ++sample) {
         uint32_t mask = runsPerSample ? 1u << sample : ~0u;
-        if (!((passed[0] | passed[1] | passed[2] | passed[3]) & mask)) continue;
-        for (uint32_t i = 0; i < lanes.size(); ++i) {
-            lanes[i].sample = sample;
-            if (!inQuads && !(passed[i] & mask)) continue;
-            SetInputs(lanes[i], passed[i] & mask ? covered[i] & backend.SampleMask() & mask : 0);
-            if (!inQuads) shader->Run({&lanes[i], 1});
+        if (!(passed & mask)) continue;
+        if (waiting + quad.size() > lanes.size()) Finish();
+        for (Invocation& pixel : quad) {
+            if (!inQuads && !(pixel.passed & mask)) continue;
+            Invocation& lane = lanes[waiting++];
+            pixel.registers = lane.registers;
+            lane = pixel;
+            lane.sample = sample;
+            lane.passed &= mask;
+            SetInputs(lane, lane.passed ? lane.covered & backend.SampleMask() & mask : 0);
         }
-        if (inQuads) shader->Run(lanes);
-        for (uint32_t i = 0; i < lanes.size(); ++i) {
-            if (passed[i] & mask) Finish(lanes[i], passed[i] & mask);
-        }
+    }
+}
+
+void FragmentStage::Finish() {
+    if (waiting == 0) return;
+    std::span<Invocation> group = lanes.first(std::exchange(waiting, 0));
+    shader->Run(group);
+    for (const Invocation& invocation : group) {
+        if (invocation.passed) Write(invocation, invocation.passed);
     }
 }
 

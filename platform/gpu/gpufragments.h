@@ -46,8 +46,10 @@ public:
     // False when coverage is decided at the centre, for all samples alike.
     bool Multisamples() const { return multisamples; }
 
-    // The pixels from (x, y) to (x + 1, y + 1), in rows.
+    // The pixels from (x, y) to (x + 1, y + 1), in rows. They are tested at once, but may be written only
+    // when the primitive is finished.
     void ShadeQuad(const Primitive& primitive, int x, int y, const std::array<uint32_t, 4>& coverage);
+    void Finish();
 
 private:
     struct Point {
@@ -56,28 +58,27 @@ private:
     // When depth and stencil are tested, counted from the shader. The last one lets it read the depth.
     enum class TestMode { Early, Late, EarlyAndLate, LateConservative };
 
-    void Interpolate(const Invocation& invocation, const KestrixInstruction& instruction,
-                     const Word* argument, Word* result) const override;
+    void Interpolate(const Invocation& invocation, const KestrixInstruction& instruction, Registers argument,
+                     Registers result) const override;
     uint32_t Layer() const override { return primitive->layer; }
-    Point Position(const Invocation& invocation, KestrixPlace place, const Word* argument) const;
+    Point Position(const Invocation& invocation, KestrixPlace place, Registers argument) const;
     float PointCoordinate(const Invocation& invocation, uint32_t replacement) const;
     uint32_t Clip(const Invocation& invocation, uint32_t coverage) const;
     uint32_t Test(const Invocation& invocation, uint32_t coverage, const float* shaderDepth,
                   bool comesAgain = false);
     void SetInputs(Invocation& invocation, uint32_t coverage) const;
-    void Finish(const Invocation& invocation, uint32_t coverage);
+    void Write(const Invocation& invocation, uint32_t coverage);
     Point SamplePoint(const Invocation& invocation, uint32_t sample) const;
 
     Machine& machine;
     Backend& backend;
     std::optional<Shader> shader;
-    std::array<Invocation, 4> lanes;
+    std::span<Invocation> lanes;
+    uint32_t waiting = 0;  // of them, to be shaded
     bool multisamples, runsPerSample = false, inputsAtSample = false;
     TestMode testMode = TestMode::Early;
 
-    // Of the quad at hand.
-    const Primitive* primitive = nullptr;
-    std::array<uint32_t, 4> covered;
+    const Primitive* primitive = nullptr;  // at hand
 };
 
 // The varying component of a clip or cull distance.

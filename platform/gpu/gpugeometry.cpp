@@ -9,7 +9,7 @@ GeometryStage::GeometryStage(Machine& machine, bool tessellates, PrimitiveStage&
                       tessellates ? reg::kTesSystemValues : reg::kVertexSystemValues, tessellates ? 0 : 16),
       next(next),
       shader(machine, Stage::Geometry, reg::kGsCode, this),
-      invocation(shader.NewInvocation()),
+      invocation(shader.MakeInvocations(1)[0]),
       outputs(machine, kGeometryOutputs) {
     uint32_t control = machine.Read(reg::kGsPrimitiveControl);
     mostVertices = Bits(control, 0, 10) + 1;

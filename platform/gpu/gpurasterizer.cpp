@@ -261,6 +261,7 @@ void Rasterizer::Shade(const Rect& box, const Edges& edges) {
                 fragments->ShadeQuad(primitive, x, y, coverage);
         }
     }
+    fragments->Finish();
 }
 
 void Rasterizer::Measure(const Rect& box) {

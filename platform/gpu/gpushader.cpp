@@ -11,6 +11,7 @@ namespace {
 using Op = KestrixOp;
 
 constexpr uint32_t kMostJumps = 1 << 26;
+constexpr uint32_t kManyJumps = 1 << 20;
 constexpr uint32_t kMostSharedBytes = 1 << 20;
 constexpr uint32_t kWordBytes = sizeof(Word);
 
@@ -42,6 +43,24 @@ void Put(void* to, const T& value) {
     std::memcpy(to, &value, sizeof value);
 }
 
+// From or to registers, or words in a row.
+void Copy(auto from, auto to, size_t count) {
+    for (size_t i = 0; i < count; ++i) to[i] = from[i];
+}
+
+template <typename T>
+T Get(Registers from) {
+    std::array<Word, sizeof(T) / kWordBytes> words;
+    Copy(from, words.data(), words.size());
+    return std::bit_cast<T>(words);
+}
+
+template <typename T>
+void Put(Registers to, const T& value) {
+    auto words = std::bit_cast<std::array<Word, sizeof(T) / kWordBytes>>(value);
+    Copy(words.data(), to, words.size());
+}
+
 // `packing` is a KestrixPacking.
 const Codec& CodecOf(uint32_t packing) {
     auto codec = [](uint32_t code) { return Codec("packing", Codec::Unit::Texture, code); };
@@ -51,7 +70,7 @@ const Codec& CodecOf(uint32_t packing) {
     return codecs[packing % codecs.size()];
 }
 
-uint32_t Update(KestrixAtomic atomic, Word old, const Word* operands) {
+uint32_t Update(KestrixAtomic atomic, Word old, Registers operands) {
     Word value = operands[0];
     switch (atomic) {
         case KestrixAtomic::Add:
@@ -80,10 +99,10 @@ uint32_t Update(KestrixAtomic atomic, Word old, const Word* operands) {
 }  // namespace
 
 void Invocation::Set(uint32_t reg, std::initializer_list<Word> values) {
-    if (reg != kNoRegister) std::ranges::copy(values, &registers[reg]);
+    if (reg != kNoRegister) Copy(values.begin(), registers + reg, values.size());
 }
 
-void ShaderHost::Interpolate(const Invocation&, const KestrixInstruction&, const Word*, Word*) const {
+void ShaderHost::Interpolate(const Invocation&, const KestrixInstruction&, Registers, Registers) const {
     RefuseCode();
 }
 uint32_t ShaderHost::Layer() const {
@@ -109,7 +128,7 @@ Shader::Shader(Machine& machine, Stage stage, uint32_t codeRegister, ShaderHost*
 
     // With room behind the last register for the longest operand, only what an instruction names has to be
     // checked.
-    uint32_t longest = kLargestFixedOperand;
+    longest = kLargestFixedOperand;
     for (std::span<const KestrixInstruction> code : {setup, main}) {
         if (code.empty() || code.back().op != Op::End) throw Fault("%s: the code has no end", NameOf(stage));
         for (const KestrixInstruction& in : code) {
@@ -117,11 +136,23 @@ Shader::Shader(Machine& machine, Stage stage, uint32_t codeRegister, ShaderHost*
                 throw Fault("%s: instruction %td is damaged", NameOf(stage), &in - code.data());
             }
             longest = std::max(longest, in.count);
+            hasAtomics |= in.op == Op::Atomic;
         }
     }
-    prototype.registers.resize(header.registers + longest);
     shared.resize(header.sharedBytes);
-    Execute(prototype, setup);
+    Execute(MakeInvocations(1), setup);
+}
+
+std::span<Invocation> Shader::MakeInvocations(uint32_t count) {
+    // Most are 0, and many draws are small.
+    const size_t size = header.registers + longest;
+    const auto prototype = std::exchange(registers, std::make_unique<Word[]>(size * count));
+    for (size_t i = 0; prototype && i < size; ++i) {
+        if (prototype[i].u != 0) std::fill_n(&registers[i * count], count, prototype[i]);
+    }
+    invocations.resize(count);
+    for (uint32_t i = 0; i < count; ++i) invocations[i].registers = {&registers[i], count};
+    return invocations;
 }
 
 void Shader::Load(uint64_t address) {
@@ -154,65 +185,96 @@ void Shader::Run(std::span<Invocation> group) {
     for (Invocation& invocation : group) {
         invocation.next = invocation.jumps = 0;
         invocation.discarded = false;
-        Execute(invocation, main);
     }
-    // Where their ways have parted, those that are furthest behind go on first and so catch up.
     for (;;) {
-        uint32_t at = ~0u;
-        for (const Invocation& invocation : group) {
-            if (!invocation.ended) at = std::min(at, invocation.next);
-        }
-        if (at == ~0u) return;
-        if (main[at].op != Op::Barrier) ExecuteInQuad(group, at);
+        for (size_t i = 0; i < group.size(); i += Width())
+            Execute(group.subspan(i, std::min<size_t>(Width(), group.size() - i)), main);
+
+        const uint32_t at = std::ranges::min(group, {}, &Invocation::waitsAt).waitsAt;
+        if (at == Invocation::kNowhere) return;
+        if (main[at].op != Op::Barrier) ExecuteInQuads(group, at);
         for (Invocation& invocation : group) {
-            if (invocation.ended || invocation.next != at) continue;
-            ++invocation.next;
-            Execute(invocation, main);
+            if (invocation.waitsAt != at) continue;
+            invocation.next = at + 1;
+            invocation.waitsAt = Invocation::kNowhere;
         }
     }
 }
 
-// Up to the end, or to an instruction that needs the other invocations.
-void Shader::Execute(Invocation& invocation, std::span<const KestrixInstruction> code) {
-    Word* r = invocation.registers.data();
-    uint32_t next = invocation.next;
+// Up to 32 invocations, each up to its end, or to an instruction that needs the others. Where their ways have
+// parted, those that are furthest behind go on first, until they have caught up with the next ones.
+void Shader::Execute(std::span<Invocation> group, std::span<const KestrixInstruction> code) {
+    for (;;) {
+        uint32_t at = Invocation::kNowhere, end = code.size(), there = 0;
+        for (const Invocation& invocation : group) at = std::min(at, invocation.next);
+        if (at == Invocation::kNowhere) return;
+        if (at >= code.size()) throw Fault("%s: a jump leaves the code", NameOf(stage));
+        for (size_t i = 0; i < group.size(); ++i) {
+            const uint32_t next = group[i].next;
+            there |= uint32_t(next == at) << i;
+            end = next > at ? std::min(end, next) : end;
+        }
+        while (there != 0) {
+            const uint32_t first = std::countr_zero(there), count = std::countr_one(there >> first);
+            ExecuteTogether(group.subspan(first, count), code, end);
+            there &= ~(Largest(count) << first);
+        }
+    }
+}
+
+// Invocations that are at the same instruction, up to `end` or until their ways part.
+void Shader::ExecuteTogether(std::span<Invocation> lanes, std::span<const KestrixInstruction> code,
+                             uint32_t end) {
+    uint32_t next = lanes.front().next;
     auto jump = [&](uint32_t target) {
-        if (target >= code.size()) throw Fault("%s: a jump leaves the code", NameOf(stage));
-        if (++invocation.jumps > kMostJumps) throw Fault("the GPU hangs: the %s doesn't end", NameOf(stage));
+        const uint32_t jumps = ++lanes.front().jumps;
+        if (jumps > kMostJumps) throw Fault("the GPU hangs: the %s doesn't end", NameOf(stage));
+        // What may never end waits for nobody: one that does so alone is found soon.
+        if (jumps > kManyJumps) end = code.size();
         next = target;
     };
-    for (;;) {
+    while (next < end) {
         const KestrixInstruction& in = code[next++];
         switch (in.op) {
             case Op::Discard:
-                invocation.discarded = true;
+                for (Invocation& lane : lanes) lane.discarded = true;
                 [[fallthrough]];
             case Op::End:
-                invocation.ended = true;
-                return;
+                next = Invocation::kNowhere;
+                break;
             case Op::SampleInQuad:
             case Op::DerivativeX:
             case Op::DerivativeY:
             case Op::Barrier:
-                invocation.ended = false;
-                invocation.next = next - 1;
-                return;
+                for (Invocation& lane : lanes) lane.waitsAt = next - 1;
+                next = Invocation::kNowhere;
+                break;
             case Op::Call:
-                r[in.d].u = next;
+                for (Invocation& lane : lanes) lane.registers[in.d].u = next;
                 [[fallthrough]];
             case Op::Jump:
                 jump(in.immediate);
                 break;
-            case Op::JumpIf:
-                if (r[in.a].u) jump(in.immediate);
+            case Op::JumpIf: {
+                const Word* condition = &lanes.front().registers[in.a];
+                size_t jumping = 0;
+                for (size_t i = 0; i < lanes.size(); ++i) jumping += condition[i].u != 0;
+                if (jumping != 0 && jumping != lanes.size()) {
+                    for (Invocation& lane : lanes) lane.next = lane.registers[in.a].u ? in.immediate : next;
+                    return;
+                }
+                if (jumping != 0) jump(in.immediate);
                 break;
+            }
             case Op::Return:
-                jump(r[in.a].u);
-                break;
+                for (Invocation& lane : lanes) lane.next = lane.registers[in.a].u;
+                return;
             default:
-                if (!ExecuteArithmetic(in, r)) ExecuteOther(invocation, in);
+                if (ExecuteArithmetic(in, lanes.front().registers, lanes.size())) break;
+                for (Invocation& lane : lanes) ExecuteOther(lane, in);
         }
     }
+    for (Invocation& lane : lanes) lane.next = next;
 }
 
 ShaderHost& Shader::Host() const {
@@ -220,17 +282,17 @@ ShaderHost& Shader::Host() const {
     return *host;
 }
 
-Word* Shader::Indirect(Invocation& invocation, const KestrixInstruction& in) {
+Registers Shader::Indirect(const Invocation& invocation, const KestrixInstruction& in) {
     uint64_t first = uint64_t(invocation.registers[in.a].u) + in.immediate;
     if (first + in.count > header.registers)
         throw Fault("%s: there's no register %llu", NameOf(stage), Number(first));
-    return &invocation.registers[first];
+    return invocation.registers + first;
 }
 
 // Null beyond the end of a block or an image: such a word reads as 0 and takes no writes.
 uint8_t* Shader::Address(const Invocation& invocation, const KestrixInstruction& in, Access access,
                          uint32_t word, const Word* stored) {
-    const Word* r = invocation.registers.data();
+    const Registers r = invocation.registers;
     uint32_t slot = r[in.a].u;
     uint64_t offset = uint64_t(r[in.b].u) + in.immediate + word * kWordBytes;
     const Path path = in.op == Op::Atomic ? Path::Atomic : Path::Storage;
@@ -262,7 +324,7 @@ uint8_t* Shader::Address(const Invocation& invocation, const KestrixInstruction&
             return machine.Memory("tessellation buffer", address, kWordBytes).data();
         }
         case KestrixSpace::Counter: {
-            const Word* address = r + header.counterAddresses + 2 * (slot % kKestrixCounterBindings);
+            const Registers address = r + header.counterAddresses + 2 * (slot % kKestrixCounterBindings);
             uint64_t buffer = JoinAddress(address[0].u, address[1].u);
             return buffer ? within("atomic counter", path, buffer, UINT32_MAX) : nullptr;
         }
@@ -288,7 +350,7 @@ StorageImage& Shader::ImageIn(uint32_t slot, KestrixSpace space) {
     return *images[slot];
 }
 
-Texel Shader::Sample(const KestrixInstruction& in, const Word* arguments) {
+Texel Shader::Sample(const KestrixInstruction& in, Registers arguments) {
     Texture& texture = TextureIn(arguments[KESTRIX_ARGUMENT(slot)].u);
     Word layer = arguments[KESTRIX_ARGUMENT(layer)], lod = arguments[KESTRIX_ARGUMENT(lod)];
     uint32_t sample = arguments[KESTRIX_ARGUMENT(sample)].u;
@@ -319,8 +381,7 @@ Texel Shader::Sample(const KestrixInstruction& in, const Word* arguments) {
 }
 
 void Shader::ExecuteOther(Invocation& invocation, const KestrixInstruction& in) {
-    Word* r = invocation.registers.data();
-    Word *d = r + in.d, *a = r + in.a, *b = r + in.b, *c = r + in.c;
+    const Registers r = invocation.registers, d = r + in.d, a = r + in.a, b = r + in.b, c = r + in.c;
     switch (in.op) {
         case Op::Immediate:
             d->u = in.immediate;
@@ -329,17 +390,17 @@ void Shader::ExecuteOther(Invocation& invocation, const KestrixInstruction& in) 
             d->u = std::min<uint64_t>(a->u + uint64_t(std::min(b->u, c->u)) * in.immediate, UINT32_MAX);
             break;
         case Op::LoadIndirect:
-            std::memmove(d, Indirect(invocation, in), in.count * kWordBytes);
+            Copy(Indirect(invocation, in), d, in.count);
             break;
         case Op::StoreIndirect:
-            std::memmove(Indirect(invocation, in), b, in.count * kWordBytes);
+            Copy(b, Indirect(invocation, in), in.count);
             break;
         case Op::LoadConstant: {
             const auto& constants = machine.State(stage).constants;
             if (uint64_t(in.immediate) + in.count > constants.size()) {
                 throw Fault("%s: there's no constant %u", NameOf(stage), in.immediate);
             }
-            std::memcpy(d, constants.data() + in.immediate, in.count * kWordBytes);
+            for (uint32_t i = 0; i < in.count; ++i) d[i].u = constants[in.immediate + i];
             break;
         }
         case Op::Load:
@@ -377,7 +438,7 @@ void Shader::ExecuteOther(Invocation& invocation, const KestrixInstruction& in) 
             break;
         case Op::Unpack: {
             Texel texel = CodecOf(in.mode).Decode(Get<PixelBytes>(a));
-            std::memcpy(d, &texel, std::min(in.count, 4u) * kWordBytes);
+            for (uint32_t i = 0; i < std::min(in.count, 4u); ++i) d[i].u = texel.u[i];
             break;
         }
         case Op::TextureFetch:
@@ -436,22 +497,22 @@ void Shader::ExecuteOther(Invocation& invocation, const KestrixInstruction& in) 
 
 // A difference is taken within the invocation's own row or column, or in the other one if a neighbour has
 // gone another way.
-void Shader::ExecuteInQuad(std::span<Invocation> quad, uint32_t at) {
-    if (quad.size() != 4) throw Fault("%s: a derivative outside a quad", NameOf(stage));
+void Shader::ExecuteInQuads(std::span<Invocation> quads, uint32_t at) {
+    if (quads.size() % 4 != 0) throw Fault("%s: a derivative outside a quad", NameOf(stage));
     const KestrixInstruction& in = main[at];
-    auto present = [&](uint32_t lane) { return !quad[lane].ended && quad[lane].next == at; };
+    auto present = [&](uint32_t lane) { return quads[lane].waitsAt == at; };
     auto difference = [&](uint32_t lane, uint32_t step, uint32_t reg) {
         for (uint32_t first : {lane & ~step, (lane ^ 3) & ~step}) {
             if (present(first) && present(first + step)) {
-                return quad[first + step].registers[reg].f - quad[first].registers[reg].f;
+                return quads[first + step].registers[reg].f - quads[first].registers[reg].f;
             }
         }
         return 0.0f;
     };
 
-    for (uint32_t lane = 0; lane < quad.size(); ++lane) {
+    for (uint32_t lane = 0; lane < quads.size(); ++lane) {
         if (!present(lane)) continue;
-        Word* r = quad[lane].registers.data();
+        const Registers r = quads[lane].registers;
         if (in.op == Op::SampleInQuad) {
             for (uint32_t i = 0; i < 3; ++i) {
                 r[in.a + KESTRIX_ARGUMENT(gradients[0]) + i].f =

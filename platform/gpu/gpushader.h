@@ -17,17 +17,32 @@ union Word {
 // In a field that names a hardware register.
 constexpr uint32_t kNoRegister = 0xFC;
 
+// Registers of one invocation, from one of them on. Behind each lies the same one of the invocations beside
+// it, so that an instruction for many of them is a loop over consecutive words.
+struct Registers {
+    Word* first;
+    size_t stride;
+
+    Word& operator[](size_t i) const { return first[i * stride]; }
+    Word& operator*() const { return *first; }
+    Word* operator->() const { return first; }
+    Registers operator+(size_t i) const { return {first + i * stride, stride}; }
+};
+
 // One run of a shader.
 struct Invocation {
-    std::vector<Word> registers;
-    uint32_t next = 0;   // instruction
-    uint32_t jumps = 0;  // how long it has run
-    bool ended = false;
+    static constexpr uint32_t kNowhere = ~0u;
+
+    Registers registers = {};
+    uint32_t next = 0;            // instruction; kNowhere when it has ended or waits
+    uint32_t waitsAt = kNowhere;  // an instruction that needs the other invocations
+    uint32_t jumps = 0;           // how long it has run
 
     // Of a fragment.
     int x = 0, y = 0;
     uint32_t sample = 0;
-    bool helper = false;  // only serves derivatives, and writes no memory
+    uint32_t covered = 0, passed = 0;  // samples: of the primitive, and those that are to be written
+    bool helper = false;               // only serves derivatives, and writes no memory
     bool discarded = false;
 
     // Writes consecutive hardware registers, unless there are none.
@@ -39,7 +54,7 @@ struct Invocation {
 class ShaderHost {
 public:
     virtual void Interpolate(const Invocation& invocation, const KestrixInstruction& instruction,
-                             const Word* argument, Word* result) const;
+                             Registers argument, Registers result) const;
     virtual uint32_t Layer() const;
     virtual const Word* Input(uint32_t vertex, uint32_t byte) const;  // null reads as 0
     virtual uint32_t PrimitiveId() const;
@@ -53,32 +68,39 @@ protected:
 // The code that a stage's address register points to, with the state of that stage, for one draw or dispatch.
 //
 //     Shader shader(machine, Stage::Vertex, reg::kVertexCode);
-//     Invocation invocation = shader.NewInvocation();
-//     shader.Run({&invocation, 1});
+//     std::span<Invocation> invocations = shader.MakeInvocations(3);
+//     shader.Run(invocations);
 class Shader {
 public:
     Shader(Machine& machine, Stage stage, uint32_t codeRegister, ShaderHost* host = nullptr);
 
     uint32_t Flags() const { return header.flags; }
-    Invocation NewInvocation() const { return prototype; }
 
-    // The invocations of a quad (in rows) or of a work group each run until they need the others, and go on
-    // together. One that never ends is a fault.
+    // How many invocations to run at once, where there are many. With atomics they may wait for each other,
+    // and huge arrays would take too much memory.
+    uint32_t Width() const { return hasAtomics || header.registers > 1 << 16 ? 1 : 32; }
+
+    // To be called once; the shader keeps them.
+    std::span<Invocation> MakeInvocations(uint32_t count);
+
+    // Neighbours among them: quads (in rows), a work group or, without derivatives and barriers, any. They
+    // run until they need each other, and go on together. One that never ends is a fault.
     void Run(std::span<Invocation> group);
 
 private:
     void Load(uint64_t address);
-    void Execute(Invocation& invocation, std::span<const KestrixInstruction> code);
+    void Execute(std::span<Invocation> group, std::span<const KestrixInstruction> code);
+    void ExecuteTogether(std::span<Invocation> lanes, std::span<const KestrixInstruction> code, uint32_t end);
     void ExecuteOther(Invocation& invocation, const KestrixInstruction& in);
-    void ExecuteInQuad(std::span<Invocation> quad, uint32_t at);
-    Word* Indirect(Invocation& invocation, const KestrixInstruction& in);
+    void ExecuteInQuads(std::span<Invocation> quads, uint32_t at);
+    Registers Indirect(const Invocation& invocation, const KestrixInstruction& in);
 
     // `stored` is what a write leaves there.
     uint8_t* Address(const Invocation& invocation, const KestrixInstruction& in, Access access,
                      uint32_t word = 0, const Word* stored = nullptr);
     Texture& TextureIn(uint32_t slot);
     StorageImage& ImageIn(uint32_t slot, KestrixSpace space);
-    Texel Sample(const KestrixInstruction& in, const Word* arguments);
+    Texel Sample(const KestrixInstruction& in, Registers arguments);
     ShaderHost& Host() const;
 
     Machine& machine;
@@ -86,14 +108,18 @@ private:
     ShaderHost* host;
     KestrixCodeHeader header = {};
     std::span<const KestrixInstruction> setup, main;
-    Invocation prototype;
+    bool hasAtomics = false;
+    uint32_t longest;  // operand
+    std::unique_ptr<Word[]> registers;
+    std::vector<Invocation> invocations;
     std::vector<uint8_t> shared;
     std::array<std::unique_ptr<Texture>, StageState::kSlots> textures;
     std::array<std::unique_ptr<StorageImage>, kStorageSlots> images;
 };
 
-// False when the instruction is none of the arithmetic ones.
-bool ExecuteArithmetic(const KestrixInstruction& in, Word* registers);
+// For so many invocations side by side, the first of which has these registers. False when the instruction is
+// none of the arithmetic ones.
+bool ExecuteArithmetic(const KestrixInstruction& in, Registers registers, size_t invocations);
 
 // A display that is turned by `turns` quarters has the rows and columns of memory turned. Gives a step in
 // memory as the application sees it.

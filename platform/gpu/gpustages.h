@@ -40,7 +40,7 @@ private:
 
     PrimitiveStage& next;
     Shader shader;
-    Invocation invocation;
+    Invocation& invocation;
     VertexOutputs outputs;
     uint32_t invocations, mostVertices, corners;
     uint32_t layerRegister = kNoRegister, layers = 1;
@@ -64,8 +64,8 @@ private:
     TessPrimitive kind;
     uint32_t patchesInPiece, patches = 0;
     Shader control, evaluation;
-    std::vector<Invocation> controlInvocations;
-    Invocation evaluationInvocation;
+    std::span<Invocation> controlInvocations;
+    Invocation& evaluationInvocation;
     VertexOutputs outputs;
 };
 

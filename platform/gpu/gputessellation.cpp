@@ -14,8 +14,8 @@ TessellationStage::TessellationStage(Machine& machine, uint32_t domain, uint32_t
       patchesInPiece(patchesInPiece),
       control(machine, Stage::TessControl, reg::kTcsCode, this),
       evaluation(machine, Stage::TessEvaluation, reg::kTesCode),
-      controlInvocations(Bits(machine.Read(reg::kTessControl), 0, 6), control.NewInvocation()),
-      evaluationInvocation(evaluation.NewInvocation()),
+      controlInvocations(control.MakeInvocations(Bits(machine.Read(reg::kTessControl), 0, 6))),
+      evaluationInvocation(evaluation.MakeInvocations(1)[0]),
       outputs(machine, kEvaluationOutputs) {
     bool makesLines = kind == TessPrimitive::Lines, isolines = this->domain == TessDomain::Isolines;
     if (domain > uint32_t(TessDomain::Isolines) || uint32_t(spacing) == 1 ||
