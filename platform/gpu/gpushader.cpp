@@ -296,6 +296,7 @@ uint8_t* Shader::Address(const Invocation& invocation, const KestrixInstruction&
     uint32_t slot = r[in.a].u;
     uint64_t offset = uint64_t(r[in.b].u) + in.immediate + word * kWordBytes;
     const Path path = in.op == Op::Atomic ? Path::Atomic : Path::Storage;
+    machine.stores += access != Access::Read;
     auto within = [&](const char* what, Path path, uint64_t address, uint64_t size) -> uint8_t* {
         if (offset + kWordBytes > size) return nullptr;
         uint8_t* place = machine.Memory(what, address + offset, kWordBytes).data();

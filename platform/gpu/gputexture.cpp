@@ -157,6 +157,7 @@ Texture::Texture(Machine& machine, Stage stage, uint32_t slot) : machine(machine
     }
     levels.resize(Bits(descriptor[0], 16, 4) + 1);
     if (codec) LayOutLevels();
+    keptTexels = std::make_unique_for_overwrite<Texel[]>(kKept * (blockFormat ? blockFormat->Texels() : 1));
 }
 
 Int3 Texture::Size(uint32_t level) const {
@@ -246,24 +247,40 @@ Surface& Texture::Slice(Level& level, int slice) {
         SurfaceLayout layout = level.layout;
         layout.address += slice * level.sliceStride;
         layout.flagAddress += slice * level.sliceStride;
-        if (IsOwnTarget(layout.address)) layout.path = Path::None;
+        if (IsOwnTarget(layout.address)) {
+            layout.path = Path::None;
+            isOwnTarget = true;
+        }
         surface.emplace(machine, layout, *elementCodec);
     }
     return *surface;
 }
 
-Texel Texture::ReadTexel(Level& level, const Int3& position, uint32_t sample) {
-    const auto [x, y, z] = position;
-    if (!blockFormat) return Slice(level, z).Read(x, y, sample);
-
-    const auto [width, height, depth] = blockFormat->size;
-    const int column = x / width, row = y / height, slice = z / depth;
-    std::vector<Texel>& block = level.blocks[uint64_t(slice) << 32 | row << 16 | column];
-    if (block.empty()) {
-        block.resize(blockFormat->Texels());
-        blockFormat->Decode(Slice(level, slice).Load(column, row), codec->IsSrgb(), block);
+const Texel& Texture::ReadTexel(uint32_t level, int x, int y, int z, uint32_t sample) {
+    uint32_t texels = 1, inBlock = 0;
+    if (blockFormat) {
+        const auto [width, height, depth] = blockFormat->size;
+        texels = blockFormat->Texels();
+        inBlock = (z % depth * height + y % height) * width + x % width;
+        x /= width, y /= height, z /= depth;
     }
-    return block[(z % depth * height + y % height) * width + x % width];
+    if (keptSince != machine.stores) {
+        keptNames.fill(kNothing);
+        keptSince = machine.stores;
+    }
+    const uint64_t slice = z << 7 | level << 3 | sample, name = slice << 30 | uint64_t(y) << 15 | x;
+    const uint32_t place = (x + 259 * y + 73 * slice) % kKept;
+    Texel* element = &keptTexels[place * texels];
+    if (keptNames[place] != name) {
+        const PixelBytes bytes = Slice(levels[level], z).Load(x, y, sample);
+        if (blockFormat) {
+            blockFormat->Decode(bytes, codec->IsSrgb(), {element, texels});
+        } else {
+            *element = codec->Decode(bytes);
+        }
+        keptNames[place] = isOwnTarget ? kNothing : name;
+    }
+    return element[inBlock];
 }
 
 Texel Texture::Swizzle(const Texel& texel) const {
@@ -292,7 +309,7 @@ Texel Texture::Fetch(const Int3& position, uint32_t level, uint32_t sample) {
     if (!codec) return Swizzle(kOpaqueBlack);
     if (level >= levels.size() || sample >= samples) return {};
     if (!IsInside(position, levels[level].size)) return {};
-    return Swizzle(ReadTexel(levels[level], position, sample));
+    return Swizzle(ReadTexel(level, position[0], position[1], position[2], sample));
 }
 
 float Texture::LevelOfDetail(TextureShape shape, const Vec3& position, Vec3 across, Vec3 down) const {
@@ -329,7 +346,8 @@ Texture::Place Texture::Locate(const Lookup& lookup, const Level& level) const {
 }
 
 // One texel, wrapped and compared, but not yet swizzled.
-Texel Texture::Tap(const Lookup& lookup, Level& level, Int3 texel) {
+Texel Texture::Tap(const Lookup& lookup, uint32_t levelIndex, Int3 texel) {
+    Level& level = levels[levelIndex];
     if (lookup.shape == TextureShape::Cube && type == kTypeCube) {
         if (std::max<uint32_t>(texel[0], texel[1]) >= uint32_t(level.size[0])) {
             texel = CrossCubeEdge(texel, level.size[0]);
@@ -346,7 +364,7 @@ Texel Texture::Tap(const Lookup& lookup, Level& level, Int3 texel) {
     } else if (Bits(sampler[1], 7) && !blockFormat) {
         result = Slice(level, texel[2]).Average(texel[0], texel[1]);
     } else {
-        result = ReadTexel(level, texel, lookup.sample % samples);
+        result = ReadTexel(levelIndex, texel[0], texel[1], texel[2], lookup.sample % samples);
     }
     if (!lookup.reference) return result;
     float reference = *lookup.reference;
@@ -372,11 +390,12 @@ Texel Texture::Filter(const Lookup& lookup, uint32_t levelIndex, bool linear) {
         for (int i = 0; i < 2 && lookup.shape == TextureShape::Cube; ++i) {
             first[i] = std::clamp(first[i], 0, level.size[i] - 1);
         }
-        return Tap(lookup, level, first);
+        return Tap(lookup, levelIndex, first);
     }
 
     auto row = [&](int y, int z) {
-        return Mix(Tap(lookup, level, {first[0], y, z}), Tap(lookup, level, {first[0] + 1, y, z}), weight[0]);
+        return Mix(Tap(lookup, levelIndex, {first[0], y, z}), Tap(lookup, levelIndex, {first[0] + 1, y, z}),
+                   weight[0]);
     };
     auto slice = [&](int z) { return Mix(row(first[1], z), row(first[1] + 1, z), weight[1]); };
     return volume ? Mix(slice(first[2]), slice(first[2] + 1), weight[2]) : slice(first[2]);
@@ -411,7 +430,7 @@ Texel Texture::Gather(const Lookup& lookup, uint32_t channel) {
             Place place = Locate(lookup, levels[0]);
             Int3 corner = {Floor(place.texel[0] - 0.5f) + kCorners[i][0],
                            Floor(place.texel[1] - 0.5f) + kCorners[i][1], place.slice};
-            texel = Swizzle(Tap(lookup, levels[0], corner));
+            texel = Swizzle(Tap(lookup, 0, corner));
         }
         result.u[i] = texel.u[channel % 4];
     }
@@ -441,6 +460,7 @@ uint8_t* StorageImage::At(const Int3& position, Path path, Access access, const 
     uint8_t* place = machine.Memory("storage image", address, codec.Bytes()).data();
     if (!stored || std::memcmp(place, stored->data(), codec.Bytes()) != 0)
         machine.hazards.Note(path, access, address, codec.Bytes());
+    machine.stores += access != Access::Read;
     return place;
 }
 

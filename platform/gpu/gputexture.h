@@ -1,7 +1,7 @@
 #pragma once
 
+#include <memory>
 #include <optional>
-#include <unordered_map>
 
 #include "platform/gpu/gpublocks.h"
 #include "platform/gpu/gpusurface.h"
@@ -55,8 +55,7 @@ private:
         Int3 size;  // the third counts slices
         SurfaceLayout layout;
         uint64_t sliceStride;
-        std::vector<std::optional<Surface>> slices;               // made when first read
-        std::unordered_map<uint64_t, std::vector<Texel>> blocks;  // decoded when first read
+        std::vector<std::optional<Surface>> slices;  // made when first read
     };
     // A position in texels, and the slice that a flat image or a cube's face is.
     struct Place {
@@ -67,11 +66,11 @@ private:
     void LayOutLevels();
     bool IsOwnTarget(uint64_t address) const;
     Surface& Slice(Level& level, int slice);
-    Texel ReadTexel(Level& level, const Int3& position, uint32_t sample);
+    const Texel& ReadTexel(uint32_t level, int x, int y, int z, uint32_t sample);
     Texel Swizzle(const Texel& texel) const;
     Texel Border();
     Place Locate(const Lookup& lookup, const Level& level) const;
-    Texel Tap(const Lookup& lookup, Level& level, Int3 texel);
+    Texel Tap(const Lookup& lookup, uint32_t level, Int3 texel);
     Texel Filter(const Lookup& lookup, uint32_t level, bool linear);
 
     Machine& machine;
@@ -83,6 +82,15 @@ private:
     const BlockFormat* blockFormat = nullptr;
     std::optional<Codec> elementCodec;  // of what lies in memory: texels or whole blocks
     std::vector<Level> levels;
+
+    // What lies in memory is a texel, or a block of them. The last ones that were read stay decoded, each in
+    // the place that its position gives it, until a shader stores anything.
+    static constexpr uint32_t kKept = 1024;
+    static constexpr uint64_t kNothing = ~uint64_t(0);
+    std::array<uint64_t, kKept> keptNames;
+    std::unique_ptr<Texel[]> keptTexels;
+    uint64_t keptSince = 0;    // by the count of stores
+    bool isOwnTarget = false;  // of the draw, whose pixels change: nothing is kept
 };
 
 // A storage slot as an image. Images are linear.
