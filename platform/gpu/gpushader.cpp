@@ -367,17 +367,20 @@ Texel Shader::Sample(const KestrixInstruction& in, Registers arguments) {
     Lookup lookup = {.shape = in.mode & kKestrixTextureCube     ? TextureShape::Cube
                               : in.mode & kKestrixTextureVolume ? TextureShape::Volume
                                                                 : TextureShape::Flat,
-                     .position = Get<Vec3>(arguments + KESTRIX_ARGUMENT(position)),
                      .layer = layer.f,
-                     .lod = lod.f,
-                     .offset = Get<Int3>(arguments + KESTRIX_ARGUMENT(offset))};
+                     .lod = lod.f};
+    Vec3 across, down;
+    // One by one: the CPU waits for a vector that goes on right after it was put together.
+    for (uint32_t i = 0; i < 3; ++i) {
+        lookup.position[i] = arguments[KESTRIX_ARGUMENT(position) + i].f;
+        lookup.offset[i] = arguments[KESTRIX_ARGUMENT(offset) + i].i;
+        across[i] = arguments[KESTRIX_ARGUMENT(gradients[0]) + i].f;
+        down[i] = arguments[KESTRIX_ARGUMENT(gradients[1]) + i].f;
+    }
     if (in.mode & kKestrixTextureCompare) lookup.reference = arguments[KESTRIX_ARGUMENT(reference)].f;
     if (in.op == Op::TextureGather) return texture.Gather(lookup, sample);
-    if (in.op == Op::SampleInQuad || in.mode & kKestrixTextureGradients) {
-        lookup.lod += texture.LevelOfDetail(lookup.shape, lookup.position,
-                                            Get<Vec3>(arguments + KESTRIX_ARGUMENT(gradients[0])),
-                                            Get<Vec3>(arguments + KESTRIX_ARGUMENT(gradients[1])));
-    }
+    if (in.op == Op::SampleInQuad || in.mode & kKestrixTextureGradients)
+        lookup.lod += texture.LevelOfDetail(lookup, across, down);
     return texture.Sample(lookup);
 }
 

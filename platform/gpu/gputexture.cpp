@@ -312,59 +312,33 @@ Texel Texture::Fetch(const Int3& position, uint32_t level, uint32_t sample) {
     return Swizzle(ReadTexel(level, position[0], position[1], position[2], sample));
 }
 
-float Texture::LevelOfDetail(TextureShape shape, const Vec3& position, Vec3 across, Vec3 down) const {
-    Int3 size = Size(0);
+float Texture::LevelOfDetail(const Lookup& lookup, const Vec3& across, const Vec3& down) const {
+    const Int3& size = levels[0].size;
     auto squaredLength = [&](Vec3 step) {
-        if (shape == TextureShape::Cube) {
-            int face = FaceOf(position);
-            Vec3 at = ToFace(face, position);
+        if (lookup.shape == TextureShape::Cube) {
+            int face = FaceOf(lookup.position);
+            Vec3 at = ToFace(face, lookup.position);
             step = ToFace(face, step);
             for (int i = 0; i < 2; ++i) step[i] = (step[i] * at[2] - at[i] * step[2]) / (2 * at[2] * at[2]);
         }
         float sum = 0;
-        for (int i = 0; i < (shape == TextureShape::Volume ? 3 : 2); ++i)
+        for (int i = 0; i < (lookup.shape == TextureShape::Volume ? 3 : 2); ++i)
             sum += step[i] * size[i] * step[i] * size[i];
         return sum;
     };
     return std::log2(std::max(squaredLength(across), squaredLength(down))) / 2;
 }
 
-Texture::Place Texture::Locate(const Lookup& lookup, const Level& level) const {
-    Place place = {lookup.position, Floor(lookup.layer + 0.5f)};
-    if (lookup.shape == TextureShape::Cube) {
-        int face = FaceOf(lookup.position);
-        Vec3 at = ToFace(face, lookup.position);
-        const float length = at[2] != 0 ? at[2] : 1;  // no direction shows the middle of a face
-        place.texel = {(at[0] / length + 1) / 2, (at[1] / length + 1) / 2};
-        place.slice = std::clamp(place.slice, 0, (level.size[2] - 1) / kFaces) * kFaces + face;
-    }
-    place.slice = std::clamp(place.slice, 0, level.size[2] - 1);
-    bool inTexels = Bits(sampler[1], 5);
-    for (int i = 0; i < 3; ++i)
-        place.texel[i] = place.texel[i] * (inTexels ? 1 : level.size[i]) + lookup.offset[i];
-    return place;
-}
-
-// One texel, wrapped and compared, but not yet swizzled.
-Texel Texture::Tap(const Lookup& lookup, uint32_t levelIndex, Int3 texel) {
-    Level& level = levels[levelIndex];
-    if (lookup.shape == TextureShape::Cube && type == kTypeCube) {
-        if (std::max<uint32_t>(texel[0], texel[1]) >= uint32_t(level.size[0])) {
-            texel = CrossCubeEdge(texel, level.size[0]);
-        }
-    } else {
-        for (int i = 0; i < (lookup.shape == TextureShape::Volume ? 3 : 2); ++i) {
-            texel[i] = WrapTexel(Bits(sampler[0], 5 + 3 * i, 3), texel[i], level.size[i]);
-        }
-    }
-
+// One texel, compared, but not yet swizzled. Its position comes in registers: the CPU would wait for one that
+// it had only just put together in memory.
+Texel Texture::Tap(const Lookup& lookup, uint32_t level, int x, int y, int z) {
     Texel result;
-    if ((texel[0] | texel[1] | texel[2]) < 0) {
+    if ((x | y | z) < 0) {
         result = Border();
     } else if (Bits(sampler[1], 7) && !blockFormat) {
-        result = Slice(level, texel[2]).Average(texel[0], texel[1]);
+        result = Slice(levels[level], z).Average(x, y);
     } else {
-        result = ReadTexel(levelIndex, texel[0], texel[1], texel[2], lookup.sample % samples);
+        result = ReadTexel(level, x, y, z, lookup.sample % samples);
     }
     if (!lookup.reference) return result;
     float reference = *lookup.reference;
@@ -373,32 +347,49 @@ Texel Texture::Tap(const Lookup& lookup, uint32_t levelIndex, Int3 texel) {
     return {{passed, passed, passed, passed}};
 }
 
-Texel Texture::Filter(const Lookup& lookup, uint32_t levelIndex, bool linear) {
-    Level& level = levels[levelIndex];
-    Place place = Locate(lookup, level);
-    bool volume = lookup.shape == TextureShape::Volume;
-    Int3 first;
-    Vec3 weight;
-    for (int i = 0; i < 3; ++i) {
-        float at = place.texel[i] - (linear ? 0.5f : 0);
-        first[i] = Floor(at);
-        weight[i] = Saturate(at - first[i], 0, 1);
+Texture::Corners Texture::ReadCorners(const Lookup& lookup, uint32_t level, bool linear) {
+    const Int3& size = levels[level].size;
+    const bool isVolume = lookup.shape == TextureShape::Volume;
+    const bool isCube = lookup.shape == TextureShape::Cube && type == kTypeCube;
+    int slice = Floor(lookup.layer + 0.5f);
+    Vec3 onFace;
+    if (isCube) {
+        const int face = FaceOf(lookup.position);
+        const Vec3 at = ToFace(face, lookup.position);
+        const float length = at[2] != 0 ? at[2] : 1;  // no direction shows the middle of a face
+        onFace = {(at[0] / length + 1) / 2, (at[1] / length + 1) / 2};
+        slice = std::clamp(slice, 0, size[2] / kFaces - 1) * kFaces + face;
     }
-    if (!volume) first[2] = place.slice;
-    if (!linear) {
-        // Only a filter reaches across the edge of a cube's face.
-        for (int i = 0; i < 2 && lookup.shape == TextureShape::Cube; ++i) {
-            first[i] = std::clamp(first[i], 0, level.size[i] - 1);
-        }
-        return Tap(lookup, levelIndex, first);
-    }
+    const Vec3& position = isCube ? onFace : lookup.position;
 
-    auto row = [&](int y, int z) {
-        return Mix(Tap(lookup, levelIndex, {first[0], y, z}), Tap(lookup, levelIndex, {first[0] + 1, y, z}),
-                   weight[0]);
-    };
-    auto slice = [&](int z) { return Mix(row(first[1], z), row(first[1] + 1, z), weight[1]); };
-    return volume ? Mix(slice(first[2]), slice(first[2] + 1), weight[2]) : slice(first[2]);
+    Corners corners;
+    std::array<std::array<int, 2>, 3> sides = {};
+    sides[2][0] = std::clamp(slice, 0, size[2] - 1);
+    for (int i = 0; i < (isVolume ? 3 : 2); ++i) {
+        const float scale = Bits(sampler[1], 5) ? 1 : size[i];
+        const float at = position[i] * scale + lookup.offset[i] - (linear ? 0.5f : 0);
+        const int first = Floor(at);
+        corners.weights[i] = Saturate(at - first);
+        const uint32_t wrap = isCube ? uint32_t(kClampToEdge) : Bits(sampler[0], 5 + 3 * i, 3);
+        // Only a filter reaches across the edge of a cube's face.
+        for (int side : {0, 1})
+            sides[i][side] = isCube && linear ? first + side : WrapTexel(wrap, first + side, size[i]);
+    }
+    corners.count = !linear ? 1 : isVolume ? 8 : 4;
+    for (uint32_t i = 0; i < corners.count; ++i) {
+        Int3 texel = {sides[0][i % 2], sides[1][i / 2 % 2], sides[2][i / 4]};
+        if (isCube && !IsInside(texel, size)) texel = CrossCubeEdge(texel, size[0]);
+        corners.texels[i] = Tap(lookup, level, texel[0], texel[1], texel[2]);
+    }
+    return corners;
+}
+
+Texel Texture::Filter(const Lookup& lookup, uint32_t level, bool linear) {
+    auto [texels, count, weights] = ReadCorners(lookup, level, linear);
+    for (int axis = 0; (count /= 2) != 0; ++axis) {
+        for (uint32_t i = 0; i < count; ++i) texels[i] = Mix(texels[2 * i], texels[2 * i + 1], weights[axis]);
+    }
+    return texels[0];
 }
 
 // Anisotropic filters count as linear ones.
@@ -422,18 +413,12 @@ Texel Texture::Sample(const Lookup& lookup) {
 }
 
 Texel Texture::Gather(const Lookup& lookup, uint32_t channel) {
-    constexpr int kCorners[4][2] = {{0, 1}, {1, 1}, {1, 0}, {0, 0}};
+    constexpr uint32_t kOrder[] = {2, 3, 1, 0};
+    Corners corners;
+    corners.texels.fill(kOpaqueBlack);
+    if (codec) corners = ReadCorners(lookup, 0, true);
     Texel result;
-    for (uint32_t i = 0; i < 4; ++i) {
-        Texel texel = Swizzle(kOpaqueBlack);
-        if (codec) {
-            Place place = Locate(lookup, levels[0]);
-            Int3 corner = {Floor(place.texel[0] - 0.5f) + kCorners[i][0],
-                           Floor(place.texel[1] - 0.5f) + kCorners[i][1], place.slice};
-            texel = Swizzle(Tap(lookup, 0, corner));
-        }
-        result.u[i] = texel.u[channel % 4];
-    }
+    for (uint32_t i = 0; i < 4; ++i) result.u[i] = Swizzle(corners.texels[kOrder[i]]).u[channel % 4];
     return result;
 }
 

@@ -43,7 +43,7 @@ public:
     Texel Fetch(const Int3& position, uint32_t level, uint32_t sample);
 
     // From the steps that the position takes from one pixel to the next, across and down.
-    float LevelOfDetail(TextureShape shape, const Vec3& position, Vec3 across, Vec3 down) const;
+    float LevelOfDetail(const Lookup& lookup, const Vec3& across, const Vec3& down) const;
 
     Texel Sample(const Lookup& lookup);
 
@@ -57,10 +57,11 @@ private:
         uint64_t sliceStride;
         std::vector<std::optional<Surface>> slices;  // made when first read
     };
-    // A position in texels, and the slice that a flat image or a cube's face is.
-    struct Place {
-        Vec3 texel;
-        int slice;
+    // What a filter mixes: on each axis two texels, wrapped and compared, but not yet swizzled.
+    struct Corners {
+        std::array<Texel, 8> texels;
+        uint32_t count;
+        Vec3 weights;  // of the second ones
     };
 
     void LayOutLevels();
@@ -69,8 +70,8 @@ private:
     const Texel& ReadTexel(uint32_t level, int x, int y, int z, uint32_t sample);
     Texel Swizzle(const Texel& texel) const;
     Texel Border();
-    Place Locate(const Lookup& lookup, const Level& level) const;
-    Texel Tap(const Lookup& lookup, uint32_t level, Int3 texel);
+    Texel Tap(const Lookup& lookup, uint32_t level, int x, int y, int z);
+    Corners ReadCorners(const Lookup& lookup, uint32_t level, bool linear);
     Texel Filter(const Lookup& lookup, uint32_t level, bool linear);
 
     Machine& machine;
