@@ -162,6 +162,12 @@ bool ExecuteArithmetic(const KestrixInstruction& in, Registers registers, size_t
         OPERATION(FindLsb, a.u ? std::countr_zero(a.u) : -1)
         OPERATION(SFindMsb, 31 - std::countl_zero(a.i < 0 ? ~a.u : a.u))
         OPERATION(UFindMsb, 31 - std::countl_zero(a.u))
+        case KestrixOp::Dot:
+            ExecuteArithmetic({KestrixOp::FMul, 0, 1, in.d, in.a, in.b}, registers, invocations);
+            for (uint32_t i = 1; i < in.count; ++i)
+                ExecuteArithmetic({KestrixOp::FMad, 0, 1, in.d, in.a + i, in.b + i, in.d}, registers,
+                                  invocations);
+            return true;
         default:
             return false;
     }

@@ -82,10 +82,10 @@ FragmentStage::Point FragmentStage::Position(const Invocation& invocation, Kestr
     }
     if (place == KestrixPlace::Sample) return SamplePoint(invocation, argument->u);
     if (place == KestrixPlace::OwnSample || inputsAtSample) return SamplePoint(invocation, invocation.sample);
-    uint32_t covered = invocation.covered;
-    bool partly = covered != 0 && uint32_t(std::popcount(covered)) != backend.Samples();
-    return place == KestrixPlace::Centroid && partly ? SamplePoint(invocation, std::countr_zero(covered))
-                                                     : center;
+    const uint32_t covered = invocation.covered;
+    if (place == KestrixPlace::Centroid && covered != 0 && covered != Largest(backend.Samples()))
+        return SamplePoint(invocation, std::countr_zero(covered));
+    return center;
 }
 
 float FragmentStage::PointCoordinate(const Invocation& invocation, uint32_t replacement) const {
@@ -95,25 +95,34 @@ float FragmentStage::PointCoordinate(const Invocation& invocation, uint32_t repl
     return 0.5 + (replacement == kPointS ? s : replacement == kPointT ? t : -t);
 }
 
-void FragmentStage::Interpolate(const Invocation& invocation, const KestrixInstruction& in,
-                                Registers argument, Registers result) const {
+void FragmentStage::Interpolate(std::span<const Invocation> group, const KestrixInstruction& in) const {
     if (uint64_t(in.immediate) + in.count > kVaryingComponents)
         throw Fault("there's no varying %u", in.immediate);
-    Point at = Position(invocation, KestrixPlace(in.mode & ~kKestrixNoPerspective), argument);
-    std::array<float, 2> weights = Weights(*primitive, at.x, at.y, !(in.mode & kKestrixNoPerspective));
+    const auto place = KestrixPlace(in.mode & ~kKestrixNoPerspective);
+    std::array<Point, Shader::kWidest> at;
+    std::array<std::array<float, 2>, Shader::kWidest> weights;
+    for (size_t i = 0; i < group.size(); ++i) at[i] = Position(group[i], place, group[i].registers + in.a);
+    for (size_t i = 0; i < group.size(); ++i)
+        weights[i] = Weights(*primitive, at[i].x, at[i].y, !(in.mode & kKestrixNoPerspective));
+
     for (uint32_t component = in.immediate; component < in.immediate + in.count; ++component) {
-        Word& word = result[component - in.immediate];
+        Word* words = &group.front().registers[in.d + component - in.immediate];
+        auto set = [&](auto value) {
+            for (size_t i = 0; i < group.size(); ++i) words[i] = value(i);
+        };
         uint32_t mode = ComponentField(machine, reg::kVaryingInterpolation, component);
         uint32_t replacement =
             primitive->pointSize ? ComponentField(machine, reg::kVaryingReplacement, component) : 0;
         if (component == Bits(machine.Read(reg::kPrimitiveIdLocation), 0, 8)) {
-            word.u = primitive->id;
+            set([&](size_t) { return Word{primitive->id}; });
         } else if (replacement != kKept) {
-            word.f = PointCoordinate(invocation, replacement);
+            set([&](size_t i) { return Word{.f = PointCoordinate(group[i], replacement)}; });
         } else if (mode == kFlat) {
-            word = (*primitive->vertices[2])[component];
+            set([&](size_t) { return (*primitive->vertices[2])[component]; });
+        } else if (mode == kSmooth) {
+            set([&](size_t i) { return Word{.f = Weigh(*primitive, weights[i], component)}; });
         } else {
-            word.f = mode == kSmooth ? Weigh(*primitive, weights, component) : mode == kOne;
+            set([&](size_t) { return Word{.f = float(mode == kOne)}; });
         }
     }
 }

@@ -58,8 +58,7 @@ private:
     // When depth and stencil are tested, counted from the shader. The last one lets it read the depth.
     enum class TestMode { Early, Late, EarlyAndLate, LateConservative };
 
-    void Interpolate(const Invocation& invocation, const KestrixInstruction& instruction, Registers argument,
-                     Registers result) const override;
+    void Interpolate(std::span<const Invocation> lanes, const KestrixInstruction& instruction) const override;
     uint32_t Layer() const override { return primitive->layer; }
     Point Position(const Invocation& invocation, KestrixPlace place, Registers argument) const;
     float PointCoordinate(const Invocation& invocation, uint32_t replacement) const;

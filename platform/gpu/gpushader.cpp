@@ -102,7 +102,7 @@ void Invocation::Set(uint32_t reg, std::initializer_list<Word> values) {
     if (reg != kNoRegister) Copy(values.begin(), registers + reg, values.size());
 }
 
-void ShaderHost::Interpolate(const Invocation&, const KestrixInstruction&, Registers, Registers) const {
+void ShaderHost::Interpolate(std::span<const Invocation>, const KestrixInstruction&) const {
     RefuseCode();
 }
 uint32_t ShaderHost::Layer() const {
@@ -269,6 +269,15 @@ void Shader::ExecuteTogether(std::span<Invocation> lanes, std::span<const Kestri
             case Op::Return:
                 for (Invocation& lane : lanes) lane.next = lane.registers[in.a].u;
                 return;
+            case Op::Interpolate:
+                Host().Interpolate(lanes, in);
+                break;
+            case Op::LoadIndirect:
+                for (Invocation& lane : lanes) Copy(Indirect(lane, in), lane.registers + in.d, in.count);
+                break;
+            case Op::StoreIndirect:
+                for (Invocation& lane : lanes) Copy(lane.registers + in.b, Indirect(lane, in), in.count);
+                break;
             default:
                 if (ExecuteArithmetic(in, lanes.front().registers, lanes.size())) break;
                 for (Invocation& lane : lanes) ExecuteOther(lane, in);
@@ -393,12 +402,6 @@ void Shader::ExecuteOther(Invocation& invocation, const KestrixInstruction& in) 
         case Op::Index:
             d->u = std::min<uint64_t>(a->u + uint64_t(std::min(b->u, c->u)) * in.immediate, UINT32_MAX);
             break;
-        case Op::LoadIndirect:
-            Copy(Indirect(invocation, in), d, in.count);
-            break;
-        case Op::StoreIndirect:
-            Copy(b, Indirect(invocation, in), in.count);
-            break;
         case Op::LoadConstant: {
             const auto& constants = machine.State(stage).constants;
             if (uint64_t(in.immediate) + in.count > constants.size()) {
@@ -431,12 +434,6 @@ void Shader::ExecuteOther(Invocation& invocation, const KestrixInstruction& in) 
             if (word && !invocation.helper) Put(word, Update(KestrixAtomic(in.count), *d, c));
             break;
         }
-        case Op::Dot: {
-            float sum = a[0].f * b[0].f;
-            for (uint32_t i = 1; i < in.count; ++i) sum += a[i].f * b[i].f;
-            d->f = sum;
-            break;
-        }
         case Op::Pack:
             d->u = Get<uint32_t>(CodecOf(in.mode).Encode(Get<Texel>(a)).data());
             break;
@@ -461,9 +458,6 @@ void Shader::ExecuteOther(Invocation& invocation, const KestrixInstruction& in) 
             break;
         case Op::ImageSize:
             Put(d, ImageIn(a->u, KestrixSpace(in.mode)).Size());
-            break;
-        case Op::Interpolate:
-            Host().Interpolate(invocation, in, a, d);
             break;
         case Op::Layer:
             d->u = Host().Layer();

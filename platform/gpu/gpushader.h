@@ -53,8 +53,7 @@ struct Invocation {
 // the others are asked for, the code is that of another stage.
 class ShaderHost {
 public:
-    virtual void Interpolate(const Invocation& invocation, const KestrixInstruction& instruction,
-                             Registers argument, Registers result) const;
+    virtual void Interpolate(std::span<const Invocation> lanes, const KestrixInstruction& instruction) const;
     virtual uint32_t Layer() const;
     virtual const Word* Input(uint32_t vertex, uint32_t byte) const;  // null reads as 0
     virtual uint32_t PrimitiveId() const;
@@ -72,13 +71,15 @@ protected:
 //     shader.Run(invocations);
 class Shader {
 public:
+    static constexpr uint32_t kWidest = 32;  // invocations that run at once
+
     Shader(Machine& machine, Stage stage, uint32_t codeRegister, ShaderHost* host = nullptr);
 
     uint32_t Flags() const { return header.flags; }
 
     // How many invocations to run at once, where there are many. With atomics they may wait for each other,
     // and huge arrays would take too much memory.
-    uint32_t Width() const { return hasAtomics || header.registers > 1 << 16 ? 1 : 32; }
+    uint32_t Width() const { return hasAtomics || header.registers > 1 << 16 ? 1 : kWidest; }
 
     // To be called once; the shader keeps them.
     std::span<Invocation> MakeInvocations(uint32_t count);
