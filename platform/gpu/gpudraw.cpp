@@ -14,6 +14,7 @@ namespace {
 constexpr uint32_t kMaxAttributes = 32;
 constexpr uint32_t kFirstPatchCode = 0x20;  // of one vertex; larger ones follow
 constexpr uint32_t kMaxPatchVertices = 32;
+constexpr uint32_t kCornersTogether = 128;  // whose vertices are shaded at once
 
 // How a run of vertices makes primitives: the first takes `span` of them, and each other `step` more.
 struct Topology {
@@ -39,11 +40,12 @@ constexpr Topology kTopologies[] = {
     {13, 6, 2, 3, {0, 2, 4}, Topology::Strip},
 };
 
-// Fetches and shades vertices.
+// Fetches and shades vertices, many at once. All that have been asked for are there after Finish.
 class VertexStage {
 public:
     VertexStage(Machine& machine, const DrawCall& call);
-    const Vertex& Shade(uint32_t index, uint32_t instance);
+    std::shared_ptr<const Vertex> Shade(uint32_t index, uint32_t instance);
+    void Finish();
 
 private:
     struct Attribute {
@@ -57,7 +59,7 @@ private:
     struct CacheEntry {
         std::optional<uint32_t> index;
         uint32_t instance;
-        Vertex vertex;
+        std::shared_ptr<Vertex> vertex;
     };
 
     void Fetch(const Attribute& attribute, uint32_t element);
@@ -65,7 +67,8 @@ private:
     Machine& machine;
     const DrawCall& call;
     Shader shader;
-    Invocation& invocation;
+    std::span<Invocation> lanes;
+    std::vector<std::shared_ptr<Vertex>> waiting;  // for the first lanes
     std::vector<Attribute> attributes;
     VertexOutputs outputs;
     std::vector<CacheEntry> cache;
@@ -75,7 +78,7 @@ VertexStage::VertexStage(Machine& machine, const DrawCall& call)
     : machine(machine),
       call(call),
       shader(machine, Stage::Vertex, reg::kVertexCode),
-      invocation(shader.MakeInvocations(1)[0]),
+      lanes(shader.MakeInvocations(std::min(call.count, shader.Width()))),
       outputs(machine, kVertexOutputs),
       cache(std::min(call.count, 64u)) {
     uint32_t attributeCount = Bits(machine.Read(reg::kVertexFetchCount), 0, 6);
@@ -111,27 +114,33 @@ void VertexStage::Fetch(const Attribute& attribute, uint32_t element) {
         if (attribute.toFloat && codec.IsInteger()) {
             value.f[c] = codec.ChannelType() == Codec::Type::Sint ? float(value.i[c]) : float(value.u[c]);
         }
-        if (Bits(attribute.components, c)) invocation.registers[attribute.reg + c].u = value.u[c];
+        if (Bits(attribute.components, c)) lanes[waiting.size()].registers[attribute.reg + c].u = value.u[c];
     }
 }
 
-const Vertex& VertexStage::Shade(uint32_t index, uint32_t instance) {
+std::shared_ptr<const Vertex> VertexStage::Shade(uint32_t index, uint32_t instance) {
     CacheEntry& entry = cache[index % cache.size()];
     if (entry.index == index && entry.instance == instance) return entry.vertex;
-    entry.index = index;
-    entry.instance = instance;
+    entry = {index, instance, std::make_shared<Vertex>()};
 
+    if (waiting.size() == lanes.size()) Finish();
     for (const Attribute& attribute : attributes) {
         Fetch(attribute, attribute.stepRate ? call.baseInstance + instance / attribute.stepRate
                                             : call.baseVertex + index);
     }
     uint32_t ids = machine.Read(reg::kVertexSystemValues);
-    invocation.Set(Bits(ids, 0, 8), {{index + call.vertexIdBase}});
-    invocation.Set(Bits(ids, 8, 8), {{instance}});
-    shader.Run({&invocation, 1});
+    lanes[waiting.size()].Set(Bits(ids, 0, 8), {{index + call.vertexIdBase}});
+    lanes[waiting.size()].Set(Bits(ids, 8, 8), {{instance}});
     ++machine.counts.statistics[kVertexInvocations];
-    outputs.Take(invocation, entry.vertex);
+    waiting.push_back(entry.vertex);
     return entry.vertex;
+}
+
+void VertexStage::Finish() {
+    if (waiting.empty()) return;
+    shader.Run(lanes.first(waiting.size()));
+    for (size_t i = 0; i < waiting.size(); ++i) outputs.Take(lanes[i], *waiting[i]);
+    waiting.clear();
 }
 
 bool StreamsOut(const Machine& machine) {
@@ -214,7 +223,8 @@ private:
     std::span<const uint8_t> indices;
     uint32_t primitiveId = 0;
     VertexStage vertexStage;
-    std::vector<Vertex> vertices;  // of a primitive
+    std::vector<std::shared_ptr<const Vertex>> corners;  // of primitives that wait for them
+    std::vector<Vertex> vertices;                        // of a primitive
 };
 
 Assembler::Assembler(Machine& machine, const DrawCall& call, const Topology& topology, bool keepsAdjacent,
@@ -266,8 +276,15 @@ void Assembler::DrawRun(uint32_t first, uint32_t count, uint32_t instance) {
         const Positions positions =
             keepsAdjacent ? FindCornersAndAdjacent(i, i + 1 == primitives) : FindCorners(i, count);
         for (size_t corner = 0; corner < vertices.size(); ++corner)
-            vertices[corner] = vertexStage.Shade(Index(first + positions[corner]), instance);
-        next.Take({vertices, primitiveId++});
+            corners.push_back(vertexStage.Shade(Index(first + positions[corner]), instance));
+        if (corners.size() < kCornersTogether && i + 1 < primitives) continue;
+
+        vertexStage.Finish();
+        for (auto corner = corners.begin(); corner != corners.end();) {
+            for (Vertex& vertex : vertices) vertex = **corner++;
+            next.Take({vertices, primitiveId++});
+        }
+        corners.clear();
     }
 }
 
