@@ -233,6 +233,10 @@ void Shader::ExecuteTogether(std::span<Invocation> lanes, std::span<const Kestri
         if (jumps > kManyJumps) end = code.size();
         next = target;
     };
+    auto agree = [&](uint32_t reg) {  // on its value
+        const Word* values = &lanes.front().registers[reg];
+        return std::all_of(values, values + lanes.size(), [&](Word other) { return other.u == values->u; });
+    };
     while (next < end) {
         const KestrixInstruction& in = code[next++];
         switch (in.op) {
@@ -255,29 +259,33 @@ void Shader::ExecuteTogether(std::span<Invocation> lanes, std::span<const Kestri
             case Op::Jump:
                 jump(in.immediate);
                 break;
-            case Op::JumpIf: {
-                const Word* condition = &lanes.front().registers[in.a];
-                size_t jumping = 0;
-                for (size_t i = 0; i < lanes.size(); ++i) jumping += condition[i].u != 0;
-                if (jumping != 0 && jumping != lanes.size()) {
+            case Op::JumpIf:
+                if (!agree(in.a)) {
                     for (Invocation& lane : lanes) lane.next = lane.registers[in.a].u ? in.immediate : next;
                     return;
                 }
-                if (jumping != 0) jump(in.immediate);
+                if (lanes.front().registers[in.a].u) jump(in.immediate);
                 break;
-            }
             case Op::Return:
-                for (Invocation& lane : lanes) lane.next = lane.registers[in.a].u;
-                return;
+                if (!agree(in.a)) {
+                    for (Invocation& lane : lanes) lane.next = lane.registers[in.a].u;
+                    return;
+                }
+                next = lanes.front().registers[in.a].u;
+                break;
             case Op::Interpolate:
                 Host().Interpolate(lanes, in);
                 break;
             case Op::LoadIndirect:
-                for (Invocation& lane : lanes) Copy(Indirect(lane, in), lane.registers + in.d, in.count);
+            case Op::StoreIndirect: {
+                const size_t together = agree(in.a) ? lanes.size() : 1;
+                for (size_t i = 0; i < lanes.size(); i += together) {
+                    KestrixInstruction move = {Op::Move, 0, in.count, in.d, in.b};
+                    (in.op == Op::LoadIndirect ? move.a : move.d) = Indirect(lanes[i], in);
+                    ExecuteArithmetic(move, lanes[i].registers, together);
+                }
                 break;
-            case Op::StoreIndirect:
-                for (Invocation& lane : lanes) Copy(lane.registers + in.b, Indirect(lane, in), in.count);
-                break;
+            }
             default:
                 if (ExecuteArithmetic(in, lanes.front().registers, lanes.size())) break;
                 for (Invocation& lane : lanes) ExecuteOther(lane, in);
@@ -291,11 +299,11 @@ ShaderHost& Shader::Host() const {
     return *host;
 }
 
-Registers Shader::Indirect(const Invocation& invocation, const KestrixInstruction& in) {
+uint32_t Shader::Indirect(const Invocation& invocation, const KestrixInstruction& in) {
     uint64_t first = uint64_t(invocation.registers[in.a].u) + in.immediate;
     if (first + in.count > header.registers)
         throw Fault("%s: there's no register %llu", NameOf(stage), Number(first));
-    return invocation.registers + first;
+    return first;
 }
 
 // Null beyond the end of a block or an image: such a word reads as 0 and takes no writes.

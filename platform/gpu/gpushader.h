@@ -94,7 +94,7 @@ private:
     void ExecuteTogether(std::span<Invocation> lanes, std::span<const KestrixInstruction> code, uint32_t end);
     void ExecuteOther(Invocation& invocation, const KestrixInstruction& in);
     void ExecuteInQuads(std::span<Invocation> quads, uint32_t at);
-    Registers Indirect(const Invocation& invocation, const KestrixInstruction& in);
+    uint32_t Indirect(const Invocation& invocation, const KestrixInstruction& in);
 
     // `stored` is what a write leaves there.
     uint8_t* Address(const Invocation& invocation, const KestrixInstruction& in, Access access,
