@@ -286,6 +286,17 @@ void Shader::ExecuteTogether(std::span<Invocation> lanes, std::span<const Kestri
                 }
                 break;
             }
+            case Op::Load: {
+                // Mostly all want the same words.
+                const bool same =
+                    KestrixSpace(in.mode) == KestrixSpace::Uniform && agree(in.a) && agree(in.b);
+                for (Invocation& lane : same ? lanes.first(1) : lanes) ExecuteOther(lane, in);
+                for (uint32_t i = 0; same && i < in.count; ++i) {
+                    Word* words = &lanes.front().registers[in.d + i];
+                    std::fill_n(words, lanes.size(), *words);
+                }
+                break;
+            }
             default:
                 if (ExecuteArithmetic(in, lanes.front().registers, lanes.size())) break;
                 for (Invocation& lane : lanes) ExecuteOther(lane, in);
