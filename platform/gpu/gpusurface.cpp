@@ -45,17 +45,22 @@ PixelBytes Join(uint64_t low, uint64_t high) {
     return std::bit_cast<PixelBytes>(std::array{low, high});
 }
 
+// To change both halves, a compiler would put them together in memory.
 PixelBytes Scramble(PixelBytes pixel) {
     const auto [low, high] = std::bit_cast<std::array<uint64_t, 2>>(pixel);
-    return Join(low ^ kScramble, high ^ kScramble);
+    return Join(low ^ kScramble, high);
+}
+
+template <class Word>
+PixelBytes LoadWord(const uint8_t* from) {
+    Word word;
+    std::memcpy(&word, from, sizeof word);
+    return Join(word, 0);
 }
 
 PixelBytes LoadPixel(const uint8_t* from, uint32_t bytes) {
-    if (bytes == 4) {
-        uint32_t word;
-        std::memcpy(&word, from, 4);
-        return Join(word, 0);
-    }
+    if (bytes == 4) return LoadWord<uint32_t>(from);
+    if (bytes == 2) return LoadWord<uint16_t>(from);
     PixelBytes pixel = {};
     std::memcpy(pixel.data(), from, bytes);
     return pixel;
