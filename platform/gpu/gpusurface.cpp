@@ -141,11 +141,12 @@ Surface::Surface(Machine& machine, const SurfaceLayout& layout, const Codec& cod
     }
     order = &orders[sizeClass];
     uint32_t highest = kLowestBankBit + Bits(machine.Read(reg::kBankControl), 1, 2);
-    for (uint32_t i = 0; i < bankBits.size(); ++i) {
+    bool hasFirst = 4 <= elementBytes && elementBytes <= 16 && highest != kLowestBankBit;
+    for (uint32_t i = hasFirst ? 0 : 1; i < 3; ++i) {
         uint32_t bit = 1u << (highest - 2 + i);
-        if (16 * layout.pitch % (2 * bit) == 0) bankBits[i] = bit;
+        if (16 * layout.pitch % (2 * bit) != 0) continue;
+        for (uint32_t row = 0; row < bankBits.size(); ++row) bankBits[row] |= Bits(row, i) * bit;
     }
-    if (elementBytes < 4 || elementBytes > 16 || highest == kLowestBankBit) bankBits[0] = 0;
 }
 
 uint64_t Surface::TiledOffset(uint32_t x, uint32_t y) const {
@@ -153,10 +154,7 @@ uint64_t Surface::TiledOffset(uint32_t x, uint32_t y) const {
     uint32_t index = order->column[x % order->column.size()] ^ order->row[y % order->row.size()];
     index += x / kTileWidth * kTileWidth << heightBits;
     uint64_t offset = uint64_t(index) * elementBytes + uint64_t(y >> heightBits << heightBits) * layout.pitch;
-    if (Bits(y, 3) ^ Bits(x * elementBytes, 7)) offset ^= bankBits[0];
-    if (Bits(y, heightBits)) offset ^= bankBits[1];
-    if (Bits(y, heightBits + 1)) offset ^= bankBits[2];
-    return offset;
+    return offset ^ bankBits[Bits(y, heightBits - 1, 3) ^ Bits(x * elementBytes, 7)];
 }
 
 uint8_t* Surface::Element(int x, int y) const {
@@ -206,7 +204,8 @@ PixelBytes Surface::LoadFlagged(const uint8_t* place, int x, int y, uint8_t flag
 PixelBytes Surface::Load(int x, int y, uint32_t sample) const {
     const uint8_t* place = Element(x, y) + sample * codec.Bytes();
     Note(Access::Read, place);
-    return LoadFlagged(place, x, y, layout.compressed ? Flag(x, y, Access::Read) : kFlagPlain);
+    if (!layout.compressed) return LoadPixel(place, codec.Bytes());
+    return LoadFlagged(place, x, y, Flag(x, y, Access::Read));
 }
 
 void Surface::PackTile(int x, int y, uint8_t flag) {

@@ -71,7 +71,7 @@ private:
     std::span<uint8_t> data, flags;
     FlagTile flagTile = {1, 1};
     const TileOrder* order = nullptr;
-    std::array<uint32_t, 3> bankBits = {};  // the address bits that depend on the row; 0: this one doesn't
+    std::array<uint32_t, 8> bankBits = {};  // by three bits of the row, what is turned over in an address
 };
 
 // The buffers that the render backend's registers describe. Depth and stencil come as colour formats of
