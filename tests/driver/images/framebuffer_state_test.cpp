@@ -47,6 +47,12 @@ TEST_F(FramebufferState, Completeness) {
         {kIncomplete, [&] { attach(kColor0, GL_DEPTH_COMPONENT16); }},
         {kIncomplete, [&] { attach(GL_STENCIL_ATTACHMENT, GL_DEPTH_COMPONENT16); }},
         {kIncomplete, [&] { AttachTexture(kColor0, NewTexture(8, 8, nullptr, GL_RGB32F)); }},
+        {kIncomplete,
+         [&] {  // the copy has three components of 16 bits, which the GPU can't draw
+             NewFramebuffer(NewTexture(8, 8, nullptr, GL_RGBA16_EXT));
+             const GLuint copy = BindNewTexture(GL_TEXTURE_2D);
+             glCopyTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 0, 0, 8, 8, 0), AttachTexture(kColor0, copy);
+         }},
         {kIncomplete, [&] { AttachTexture(kColor0, NewTexture(8, 8), 1); }},
         {kIncomplete, [&] { attach(kColor0, GL_RGBA8, 4), AttachTexture(kColor1, NewTexture(8, 8), 1); }},
         {kIncomplete, [&] { glFramebufferTextureLayer(kFb, kColor0, NewLayers(GL_TEXTURE_3D, 8, 2), 0, 2); }},
