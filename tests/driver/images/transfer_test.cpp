@@ -239,8 +239,8 @@ TEST_F(Transfers, AnnouncedCallsPassAndKeepEveryBit) {
         return color;
     };
     // Halves, but for the last one. Bytes hold none of them.
-    constexpr float kColor[] = {-1.5f, 2.25f, 0.3330078125f, 0.7001953125f}, kFloat[] = {0.1f, 0, 0, 1e-9f},
-                    kShort[] = {0.25f, 0, 0, 0};
+    constexpr float kColor[] = {-1.5f, 2.25f, 0.3330078125f, 0.7001953125f}, kShort[] = {0.25f, 0, 0, 0},
+                    kFloat[] = {0.1f, 0, 0, 1e-9f};
     const auto copied = [&](GLenum from, GLenum to, const float* color) {
         NewFramebuffer(NewTexture(4, 4, nullptr, from));
         glClearBufferfv(GL_COLOR, 0, color);
