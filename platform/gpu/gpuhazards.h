@@ -111,8 +111,9 @@ private:
         std::size_t size;
     };
     // In large pages of the CPU: to touch so much memory in small ones first takes longer than to draw.
-    // There are several to a chunk, as its alignment costs the address space of one more.
-    struct alignas(2 << 20) Chunk {
+    // There are several to a chunk, as its ends may lie in small ones. It isn't aligned to large ones, for
+    // an application's own allocator may end the process if it is asked for that.
+    struct alignas(4096) Chunk {
         std::array<Page, (8 << 20) / sizeof(Page)> pages;
     };
     struct Recent {
