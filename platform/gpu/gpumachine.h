@@ -176,7 +176,7 @@ public:
 
     Counts counts = {};
     Traffic traffic = {};
-    uint64_t stores = 1;  // by shaders so far; behind each, textures are read anew
+    uint64_t stores = 0;  // by shaders so far; behind each, plain texels are read anew
     Hazards hazards;
     std::array<uint32_t, 64> streamOutMap = {};
 

@@ -157,7 +157,6 @@ Texture::Texture(Machine& machine, Stage stage, uint32_t slot) : machine(machine
     }
     levels.resize(Bits(descriptor[0], 16, 4) + 1);
     if (codec) LayOutLevels();
-    keptTexels = std::make_unique_for_overwrite<Texel[]>(kKept * (blockFormat ? blockFormat->Texels() : 1));
 }
 
 Int3 Texture::Size(uint32_t level) const {
@@ -257,30 +256,30 @@ Surface& Texture::Slice(Level& level, int slice) {
 }
 
 const Texel& Texture::ReadTexel(uint32_t level, int x, int y, int z, uint32_t sample) {
-    uint32_t texels = 1, inBlock = 0;
     if (blockFormat) {
         const auto [width, height, depth] = blockFormat->size;
-        texels = blockFormat->Texels();
-        inBlock = (z % depth * height + y % height) * width + x % width;
-        x /= width, y /= height, z /= depth;
-    }
-    if (keptSince != machine.stores) {
-        keptNames.fill(kNothing);
-        keptSince = machine.stores;
-    }
-    const uint64_t slice = z << 7 | level << 3 | sample, name = slice << 30 | uint64_t(y) << 15 | x;
-    const uint32_t place = (x + 259 * y + 73 * slice) % kKept;
-    Texel* element = &keptTexels[place * texels];
-    if (keptNames[place] != name) {
-        const PixelBytes bytes = Slice(levels[level], z).Load(x, y, sample);
-        if (blockFormat) {
-            blockFormat->Decode(bytes, codec->IsSrgb(), {element, texels});
-        } else {
-            *element = codec->Decode(bytes);
+        const int column = x / width, row = y / height, slice = z / depth;
+        std::vector<Texel>& block = levels[level].blocks[uint64_t(slice) << 32 | row << 16 | column];
+        if (block.empty()) {
+            block.resize(blockFormat->Texels());
+            blockFormat->Decode(Slice(levels[level], slice).Load(column, row), codec->IsSrgb(), block);
         }
+        return block[(z % depth * height + y % height) * width + x % width];
+    }
+
+    // A name is a position, with the lowest 12 bits of the count of stores in front.
+    if (keptSince != machine.stores >> 12) {
+        keptNames.fill(kNothing);
+        keptSince = machine.stores >> 12;
+    }
+    const uint64_t slice = z << 7 | level << 3 | sample;
+    const uint64_t name = machine.stores << 52 | slice << 30 | uint64_t(y) << 15 | x;
+    const uint32_t place = (x + 259 * y + 73 * slice) % kKept;
+    if (keptNames[place] != name) {
+        keptTexels[place] = Slice(levels[level], z).Read(x, y, sample);
         keptNames[place] = isOwnTarget ? kNothing : name;
     }
-    return element[inBlock];
+    return keptTexels[place];
 }
 
 Texel Texture::Swizzle(const Texel& texel) const {

@@ -1,7 +1,7 @@
 #pragma once
 
-#include <memory>
 #include <optional>
+#include <unordered_map>
 
 #include "platform/gpu/gpublocks.h"
 #include "platform/gpu/gpusurface.h"
@@ -55,7 +55,8 @@ private:
         Int3 size;  // the third counts slices
         SurfaceLayout layout;
         uint64_t sliceStride;
-        std::vector<std::optional<Surface>> slices;  // made when first read
+        std::vector<std::optional<Surface>> slices;               // made when first read
+        std::unordered_map<uint64_t, std::vector<Texel>> blocks;  // decoded when first read
     };
     // What a filter mixes: on each axis two texels, wrapped and compared, but not yet swizzled.
     struct Corners {
@@ -84,14 +85,14 @@ private:
     std::optional<Codec> elementCodec;  // of what lies in memory: texels or whole blocks
     std::vector<Level> levels;
 
-    // What lies in memory is a texel, or a block of them. The last ones that were read stay decoded, each in
-    // the place that its position gives it, until a shader stores anything.
+    // The last texels that were read stay decoded, each in the place that its position gives it, until a
+    // shader stores anything. Blocks stay for good, as none stores into them.
     static constexpr uint32_t kKept = 1024;
     static constexpr uint64_t kNothing = ~uint64_t(0);
     std::array<uint64_t, kKept> keptNames;
-    std::unique_ptr<Texel[]> keptTexels;
-    uint64_t keptSince = 0;    // by the count of stores
-    bool isOwnTarget = false;  // of the draw, whose pixels change: nothing is kept
+    std::array<Texel, kKept> keptTexels;
+    uint64_t keptSince = kNothing;  // by the count of stores
+    bool isOwnTarget = false;       // of the draw, whose pixels change: nothing is kept
 };
 
 // A storage slot as an image. Images are linear.
