@@ -144,14 +144,17 @@ Shader::Shader(Machine& machine, Stage stage, uint32_t codeRegister, ShaderHost*
 }
 
 std::span<Invocation> Shader::MakeInvocations(uint32_t count) {
-    // Most are 0, and many draws are small.
-    const size_t size = header.registers + longest;
-    const auto prototype = std::exchange(registers, std::make_unique<Word[]>(size * count));
-    for (size_t i = 0; prototype && i < size; ++i) {
-        if (prototype[i].u != 0) std::fill_n(&registers[i * count], count, prototype[i]);
-    }
+    // Side by side lie only those that run at once: longer rows would keep each other out of the CPU's cache.
+    const size_t size = header.registers + longest, width = std::clamp(count, 1u, Width());
+    const auto prototype = std::exchange(registers, std::make_unique<Word[]>(AlignUp(count, width) * size));
     invocations.resize(count);
-    for (uint32_t i = 0; i < count; ++i) invocations[i].registers = {&registers[i], count};
+    for (size_t i = 0; i < count; ++i)
+        invocations[i].registers = {&registers[i / width * width * size + i % width], width};
+    // Most are 0, and many draws are small.
+    for (size_t i = 0; prototype && i < size; ++i) {
+        for (size_t first = 0; prototype[i].u != 0 && first < count; first += width)
+            std::fill_n(&invocations[first].registers[i], width, prototype[i]);
+    }
     return invocations;
 }
 

@@ -84,7 +84,7 @@ public:
     // To be called once; the shader keeps them.
     std::span<Invocation> MakeInvocations(uint32_t count);
 
-    // Neighbours among them: quads (in rows), a work group or, without derivatives and barriers, any. They
+    // The first of them: quads (in rows), a work group or, without derivatives and barriers, any. They
     // run until they need each other, and go on together. One that never ends is a fault.
     void Run(std::span<Invocation> group);
 
