@@ -205,7 +205,8 @@ void Shader::Run(std::span<Invocation> group) {
 }
 
 // Up to 32 invocations, each up to its end, or to an instruction that needs the others. Where their ways have
-// parted, those that are furthest behind go on first, until they have caught up with the next ones.
+// parted, those that are furthest behind go on first, until they have caught up with the next ones. What may
+// never end goes on alone and waits for nobody, so that it is soon found.
 void Shader::Execute(std::span<Invocation> group, std::span<const KestrixInstruction> code) {
     for (;;) {
         uint32_t at = Invocation::kNowhere, end = code.size(), there = 0;
@@ -218,7 +219,8 @@ void Shader::Execute(std::span<Invocation> group, std::span<const KestrixInstruc
             end = next > at ? std::min(end, next) : end;
         }
         while (there != 0) {
-            const uint32_t first = std::countr_zero(there), count = std::countr_one(there >> first);
+            const uint32_t first = std::countr_zero(there);
+            const uint32_t count = group[first].jumps > kManyJumps ? 1 : std::countr_one(there >> first);
             ExecuteTogether(group.subspan(first, count), code, end);
             there &= ~(Largest(count) << first);
         }
@@ -232,9 +234,8 @@ void Shader::ExecuteTogether(std::span<Invocation> lanes, std::span<const Kestri
     auto jump = [&](uint32_t target) {
         const uint32_t jumps = ++lanes.front().jumps;
         if (jumps > kMostJumps) throw Fault("the GPU hangs: the %s doesn't end", NameOf(stage));
-        // What may never end waits for nobody: one that does so alone is found soon.
-        if (jumps > kManyJumps) end = code.size();
         next = target;
+        if (jumps > kManyJumps) end = lanes.size() == 1 ? code.size() : 0;
     };
     auto agree = [&](uint32_t reg) {  // on its value
         const Word* values = &lanes.front().registers[reg];
