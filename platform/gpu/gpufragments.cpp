@@ -159,7 +159,9 @@ uint32_t FragmentStage::Test(const Invocation& invocation, uint32_t coverage, co
     return coverage;
 }
 
-void FragmentStage::SetInputs(Invocation& invocation, uint32_t coverage) const {
+void FragmentStage::SetInputs(Invocation& invocation) const {
+    const uint32_t samples = backend.SampleMask() & (runsPerSample ? 1u << invocation.sample : ~0u);
+    const uint32_t coverage = invocation.passed ? invocation.covered & samples : 0;
     uint32_t system = machine.Read(reg::kFsSystemInputs), coordinate = machine.Read(reg::kFragmentCoordinate);
     invocation.helper = coverage == 0;
     invocation.Set(Bits(system, 0, 8), {{primitive->frontFacing}});
@@ -218,28 +220,32 @@ void FragmentStage::ShadeQuad(const Primitive& current, int x, int y,
         passed |= pixel.passed;
     }
     if (!shader || passed == 0) return;
-    if (lanes.empty()) lanes = shader->MakeInvocations(std::max(shader->Width(), 4u));
 
     bool inQuads = shader->Flags() & kKestrixCodeQuads;
     for (uint32_t sample = 0; sample < (runsPerSample ? backend.Samples() : 1); ++sample) {
         uint32_t mask = runsPerSample ? 1u << sample : ~0u;
         if (!(passed & mask)) continue;
-        if (waiting + quad.size() > lanes.size()) Finish();
-        for (Invocation& pixel : quad) {
+        if (waiting.size() + quad.size() > shader->Width()) Finish();
+        for (const Invocation& pixel : quad) {
             if (!inQuads && !(pixel.passed & mask)) continue;
-            Invocation& lane = lanes[waiting++];
-            pixel.registers = lane.registers;
-            lane = pixel;
-            lane.sample = sample;
-            lane.passed &= mask;
-            SetInputs(lane, lane.passed ? lane.covered & backend.SampleMask() & mask : 0);
+            Invocation& next = waiting.emplace_back(pixel);
+            next.sample = sample;
+            next.passed &= mask;
         }
     }
 }
 
 void FragmentStage::Finish() {
-    if (waiting == 0) return;
-    std::span<Invocation> group = lanes.first(std::exchange(waiting, 0));
+    if (waiting.empty()) return;
+    // Many draws have few pixels, and need few registers.
+    if (lanes.size() < waiting.size()) lanes = shader->MakeInvocations(waiting.size());
+    std::span<Invocation> group = lanes.first(waiting.size());
+    for (size_t i = 0; i < group.size(); ++i) {
+        waiting[i].registers = group[i].registers;
+        group[i] = waiting[i];
+        SetInputs(group[i]);
+    }
+    waiting.clear();
     shader->Run(group);
     for (const Invocation& invocation : group) {
         if (invocation.passed) Write(invocation, invocation.passed);

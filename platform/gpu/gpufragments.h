@@ -65,7 +65,7 @@ private:
     uint32_t Clip(const Invocation& invocation, uint32_t coverage) const;
     uint32_t Test(const Invocation& invocation, uint32_t coverage, const float* shaderDepth,
                   bool comesAgain = false);
-    void SetInputs(Invocation& invocation, uint32_t coverage) const;
+    void SetInputs(Invocation& invocation) const;
     void Write(const Invocation& invocation, uint32_t coverage);
     Point SamplePoint(const Invocation& invocation, uint32_t sample) const;
 
@@ -73,7 +73,7 @@ private:
     Backend& backend;
     std::optional<Shader> shader;
     std::span<Invocation> lanes;
-    uint32_t waiting = 0;  // of them, to be shaded
+    std::vector<Invocation> waiting;  // to be shaded; without registers
     bool multisamples, runsPerSample = false, inputsAtSample = false;
     TestMode testMode = TestMode::Early;
 

@@ -141,12 +141,13 @@ Shader::Shader(Machine& machine, Stage stage, uint32_t codeRegister, ShaderHost*
     }
     shared.resize(header.sharedBytes);
     Execute(MakeInvocations(1), setup);
+    prototype = std::move(registers);
 }
 
 std::span<Invocation> Shader::MakeInvocations(uint32_t count) {
     // Side by side lie only those that run at once: longer rows would keep each other out of the CPU's cache.
     const size_t size = header.registers + longest, width = std::clamp(count, 1u, Width());
-    const auto prototype = std::exchange(registers, std::make_unique<Word[]>(AlignUp(count, width) * size));
+    registers = std::make_unique<Word[]>(AlignUp(count, width) * size);
     invocations.resize(count);
     for (size_t i = 0; i < count; ++i)
         invocations[i].registers = {&registers[i / width * width * size + i % width], width};

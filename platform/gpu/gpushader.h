@@ -81,7 +81,7 @@ public:
     // and huge arrays would take too much memory.
     uint32_t Width() const { return hasAtomics || header.registers > 1 << 16 ? 1 : kWidest; }
 
-    // To be called once; the shader keeps them.
+    // The shader keeps them until the next call.
     std::span<Invocation> MakeInvocations(uint32_t count);
 
     // The first of them: quads (in rows), a work group or, without derivatives and barriers, any. They
@@ -110,8 +110,8 @@ private:
     KestrixCodeHeader header = {};
     std::span<const KestrixInstruction> setup, main;
     bool hasAtomics = false;
-    uint32_t longest;  // operand
-    std::unique_ptr<Word[]> registers;
+    uint32_t longest;                              // operand
+    std::unique_ptr<Word[]> prototype, registers;  // as the setup leaves them, and of the invocations
     std::vector<Invocation> invocations;
     std::vector<uint8_t> shared;
     std::array<std::unique_ptr<Texture>, StageState::kSlots> textures;
