@@ -185,6 +185,19 @@ TEST_F(ShaderTest, AWorkGroupMeetsAtBarriers) {
     EXPECT_EQ((Words{12, 5, 11, 10, 1, 0, 13, 12, 3, 2}), Data(10));
 }
 
+// What may never end goes on alone, from where all were.
+TEST_F(ShaderTest, ALongLoopEndsForEachInvocation) {
+    Run("layout(local_size_x = 3) in; layout(std430) buffer Data { uint turns[3]; };\n"
+        "void main() {\n"
+        "    uint i = gl_LocalInvocationIndex;\n"
+        "    turns[i] += 5u;\n"
+        "    uint turn = 0u;\n"
+        "    while (turn < 1100000u + i) ++turn;\n"
+        "    turns[i] += turn;\n"
+        "}");
+    EXPECT_EQ((Words{1100005, 1100006, 1100007}), Data(3));
+}
+
 TEST_F(ShaderTest, AShaderThatNeverEndsIsAHang) {
     Run("layout(local_size_x = 1) in; void main() { for (;;) {} }");
     ExpectProblem("hangs");
