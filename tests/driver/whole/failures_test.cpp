@@ -745,6 +745,18 @@ TEST_F(GlTest, ADrawBehindAClearByTheCpuIsComplete) {
     }
 }
 
+// A pbuffer is never swapped, so nobody else tells that its pixels have no memory.
+TEST_F(GlTest, AMultisampledPbufferWithoutMemoryIsAnError) {
+    for (unsigned n = 1; !HasFailure(); ++n) {
+        Restart({.samples = 4});
+        FailHeapAllocation(n);
+        Clear(kBlue);
+        const bool hasFailed = FailHeapAllocation(0);
+        EXPECT_TRUE(glGetError() == GL_OUT_OF_MEMORY || PixelsAre(Whole(), kBlue)) << n;
+        if (!hasFailed) break;
+    }
+}
+
 // The copy of the earlier contents goes first, and is submitted before the clear is written.
 TEST_F(GlTest, AClearThatFailsTakesNoLaterDrawAlong) {
     Restart({.window = true, .settings = {{"renderMode", 0}}});
