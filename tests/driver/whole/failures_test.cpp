@@ -620,6 +620,20 @@ TEST_F(LostCaptureTest, CapturesGoOnBehindALostSubmission) {
     }
 }
 
+// The flush comes in the middle of a draw's state, as its stream is full, and loses what earlier draws have
+// captured.
+TEST_F(LostCaptureTest, ADrawIsWrittenAroundALostSubmission) {
+    Restart({.settings = {{"renderStreamChunkDwords", 256}, {"renderStreamMaxChunks", 2}}});
+    UseCapturingProgram();
+    NewIndexedBuffer(GL_TRANSFORM_FEEDBACK_BUFFER, 0, std::vector<GLuint>(64));
+    pvntest::FailSubmission(1);
+    glBeginTransformFeedback(GL_POINTS);
+    for (int i = 0; i < 64; ++i) glDrawArrays(GL_POINTS, 0, 1);
+    glEndTransformFeedback();
+    EXPECT_TRUE(pvntest::FailSubmission(0));
+    EXPECT_EQ(glGetError(), GLenum(GL_OUT_OF_MEMORY));
+}
+
 // Mapping the buffer submits the copy of what an update has left out. It is made again, in front of what the
 // application writes then.
 TEST_F(GlTest, BytesThatAreWrittenBehindARefusedSubmissionStay) {
