@@ -771,6 +771,55 @@ TEST_F(GlTest, AMultisampledPbufferWithoutMemoryIsAnError) {
     }
 }
 
+// The driver tells of the missing memory in the middle of the draw's validation. By then another thread has
+// defined the texture anew, so the validation starts over, and fails as there is no memory for that either.
+TEST_F(GlTest, ADrawThatIsRepeatedBehindAFailedValidationKeepsItsDepth) {
+    Restart({.settings = {{"defaultUniformPoolBufferDwords", 4}}});  // so each draw needs memory
+    NewFramebuffer(NewTexture(setup.width, setup.height));
+    Attach(GL_DEPTH_ATTACHMENT, GL_DEPTH_COMPONENT24, setup.width, setup.height);
+    glClear(GL_DEPTH_BUFFER_BIT);
+    const GLuint texture = NewEmptyTexture(GL_TEXTURE_2D);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 1, 1, 0, GL_RGB, GL_UNSIGNED_BYTE, &kBlue);
+    DrawRect(Whole(), kBlue);
+    NewBuffer(GL_ARRAY_BUFFER, std::vector<GLfloat>{-1, -1, 3, -1, -1, 3});
+    glVertexAttribPointer(0, 2, GL_FLOAT, GL_FALSE, 0, nullptr);
+    glEnableVertexAttribArray(0);
+    glEnable(GL_DEPTH_TEST);
+    UseFragmentShader(
+        "layout(location = 0) uniform vec4 color; uniform sampler2D s; out vec4 c;"
+        "void main() { c = color * texture(s, vec2(0)).a; }");
+    glUniform4f(0, 1, 0, 0, 1);
+
+    const EGLContext other = NewContext(context);
+    std::function<void()> defineAnew = [&] {
+        std::thread([&] {
+            MakeCurrent(other);
+            glBindTexture(GL_TEXTURE_2D, texture);
+            glTexImage2D(GL_TEXTURE_2D, 0, GL_RGB, 64, 64, 0, GL_RGB, GL_UNSIGNED_BYTE, nullptr);
+            eglReleaseThread();
+        }).join();
+    };
+    glEnable(GL_DEBUG_OUTPUT);
+    glDebugMessageCallback(
+        [](GLenum, GLenum, GLuint, GLenum, GLsizei, const GLchar*, const void* call) {
+            const auto once =
+                std::exchange(*static_cast<std::function<void()>*>(const_cast<void*>(call)), {});
+            if (once) once();
+        },
+        &defineAnew);
+    pvntest::SetLargestAllocation(0);
+    glDrawArrays(GL_TRIANGLES, 0, 3);
+    pvntest::SetLargestAllocation(~0u);
+    EXPECT_FALSE(defineAnew);
+    EXPECT_EQ(glGetError(), GLenum(GL_OUT_OF_MEMORY));
+    glDisable(GL_DEBUG_OUTPUT);
+
+    glDrawArrays(GL_TRIANGLES, 0, 3);
+    glFlush();
+    DrawRect(Whole(), kGreen, 0.5f);
+    EXPECT_TRUE(PixelsAre(Whole(), kRed));
+}
+
 // The copy of the earlier contents goes first, and is submitted before the clear is written.
 TEST_F(GlTest, AClearThatFailsTakesNoLaterDrawAlong) {
     Restart({.window = true, .settings = {{"renderMode", 0}}});
