@@ -276,12 +276,12 @@ bool UlxDrawValidation::ValidateGfxState(UlxContext* context, const UlxDrawDescr
     u32 dirty = 0;
     for (u32 turn = 1;; ++turn) {
         dirty |= ValidateBoundState(context, draw);
-        const u32 skip = context->drawSkipMask;
-        if (skip == 0 && turn >= kMostValidations && HasAccess(context)) break;
-        if (skip != 0 || turn == kMostForAccess) {
+        if (context->drawSkipMask == 0 && turn >= kMostValidations && HasAccess(context)) break;
+        if (context->drawSkipMask != 0 || turn == kMostForAccess) {
             api.gfxDirtyBits |= dirty;  // the next draw still has to find its effects
             // Who has found another reason has reported it.
-            if (!(skip & ~UlxDrawSkip::kRenderingLayout)) context->SetError(UlxStatus::OutOfMemory);
+            if (!(context->drawSkipMask & ~UlxDrawSkip::kRenderingLayout))
+                context->SetError(UlxStatus::OutOfMemory);
             return false;
         }
         // Even by sampling a texture another context may have moved it since its unit was validated.
