@@ -86,7 +86,7 @@ private:
     std::vector<Level> levels;
 
     // The last texels that were read stay decoded, each in the place that its position gives it, until a
-    // shader stores anything. Blocks stay for good, as none stores into them.
+    // shader stores anything. Blocks stay, as no shader stores into them.
     static constexpr uint32_t kKept = 1024;
     static constexpr uint64_t kNothing = ~uint64_t(0);
     std::array<uint64_t, kKept> keptNames;
