@@ -136,7 +136,9 @@ struct Parsing {
     std::optional<bool> isImplierKnown;     // of the extension being turned on or off
     std::set<std::string> redeclared = {};  // distances
 };
-thread_local Parsing* current = nullptr;
+// Where a thread's variables begin 16 bytes into a page, the sanitizers take what lies in front for their
+// size, and end the program.
+alignas(32) thread_local Parsing* current = nullptr;
 
 void ForOffered(int version, auto action) {
     for (const Extension& extension : kExtensions) {
