@@ -188,31 +188,30 @@ Texel Codec::Decode(PixelBytes pixel) const {
     if (type == Unorm) {
         for (uint32_t c = 0; c < 4; ++c) texel.f[c] = float(fields.u[c]) / float(std::max(largest[c], 1u));
         for (uint32_t c = 0; srgb && c < 3; ++c) texel.f[c] = SrgbToLinear(fields.u[c]);
-    } else {
-        for (uint32_t c = 0; c < 4; ++c) {
-            uint32_t field = fields.u[c], bits = width[c];
-            if (bits == 0) continue;
-            switch (type) {
-                case Snorm:
-                    texel.f[c] = std::max(float(SignExtend(field, bits)) / float(Largest(bits - 1)), -1.0f);
-                    break;
-                case Unorm:
-                case Uint:
-                    break;
-                case Sint:
-                    texel.i[c] = SignExtend(field, bits);
-                    break;
-                case Float:
-                    if (bits == 16) texel.f[c] = HalfToFloat(field);
-                    if (bits < 16) texel.f[c] = UnsignedSmallToFloat(field, bits - 5);
-                    break;
-                case Fixed:
-                    texel.f[c] = int32_t(field) / 65536.0f;
-                    break;
-                case SharedExponent:
-                    texel.f[c] = c < 3 ? std::ldexp(float(field), int(fields.u[3]) - kExponentBias - 9) : 1;
-                    break;
-            }
+    }
+    for (uint32_t c = 0; type != Unorm && c < 4; ++c) {
+        uint32_t field = fields.u[c], bits = width[c];
+        if (bits == 0) continue;
+        switch (type) {
+            case Snorm:
+                texel.f[c] = std::max(float(SignExtend(field, bits)) / float(Largest(bits - 1)), -1.0f);
+                break;
+            case Unorm:  // above
+            case Uint:
+                break;
+            case Sint:
+                texel.i[c] = SignExtend(field, bits);
+                break;
+            case Float:
+                if (bits == 16) texel.f[c] = HalfToFloat(field);
+                if (bits < 16) texel.f[c] = UnsignedSmallToFloat(field, bits - 5);
+                break;
+            case Fixed:
+                texel.f[c] = int32_t(field) / 65536.0f;
+                break;
+            case SharedExponent:
+                texel.f[c] = c < 3 ? std::ldexp(float(field), int(fields.u[3]) - kExponentBias - 9) : 1;
+                break;
         }
     }
     if (width[3] == 0 || alphaIsPadding) texel.u[3] = One();
@@ -227,31 +226,30 @@ PixelBytes Codec::Encode(const Texel& texel) const {
             double value = std::min(std::max(0.0, double(fields.f[c])), 1.0);  // a NaN becomes 0
             fields.u[c] = uint32_t(value * largest[c] + 0.5);
         }
-    } else {
-        for (uint32_t c = 0; c < 4; ++c) {
-            uint32_t bits = width[c];
-            if (bits == 0) continue;
-            float value = texel.f[c];
-            switch (type) {
-                case Unorm:
-                    break;
-                case Snorm:
-                    fields.i[c] = std::lround(Saturate<double>(value, -1) * Largest(bits - 1));
-                    break;
-                case Uint:
-                    fields.u[c] = std::min(texel.u[c], Largest(bits));
-                    break;
-                case Sint:
-                    fields.i[c] = std::clamp<int32_t>(texel.i[c], ~Largest(bits - 1), Largest(bits - 1));
-                    break;
-                case Float:
-                    if (bits == 16) fields.u[c] = FloatToHalf(value);
-                    if (bits < 16) fields.u[c] = FloatToUnsignedSmall(value, bits - 5);
-                    break;
-                case Fixed:
-                case SharedExponent:
-                    throw Fault("format %u can't be written", code);
-            }
+    }
+    for (uint32_t c = 0; type != Unorm && c < 4; ++c) {
+        uint32_t bits = width[c];
+        if (bits == 0) continue;
+        float value = texel.f[c];
+        switch (type) {
+            case Unorm:  // above
+                break;
+            case Snorm:
+                fields.i[c] = std::lround(Saturate<double>(value, -1) * Largest(bits - 1));
+                break;
+            case Uint:
+                fields.u[c] = std::min(texel.u[c], Largest(bits));
+                break;
+            case Sint:
+                fields.i[c] = std::clamp<int32_t>(texel.i[c], ~Largest(bits - 1), Largest(bits - 1));
+                break;
+            case Float:
+                if (bits == 16) fields.u[c] = FloatToHalf(value);
+                if (bits < 16) fields.u[c] = FloatToUnsignedSmall(value, bits - 5);
+                break;
+            case Fixed:
+            case SharedExponent:
+                throw Fault("format %u can't be written", code);
         }
     }
     if (alphaIsPadding) fields.u[3] = ~0u;

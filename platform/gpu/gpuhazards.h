@@ -107,7 +107,7 @@ private:
     static constexpr uint32_t kPageWords = 1024;
     struct Page {
         std::array<Cell, kPageWords> cells;
-        const uint8_t* bytes;
+        const uint8_t* bytes;  // no span: its constructor would touch every page of a chunk
         std::size_t size;
     };
     // In large pages of the CPU: to touch so much memory in small ones first takes longer than to draw.

@@ -67,7 +67,7 @@ constexpr uint32_t kKestrixUniformBindings = 84, kKestrixStorageBindings = 24;
     X(Load)          /* d = memory; `mode` is its KestrixSpace, a the slot, b + `immediate` the byte */    \
     X(Store)         /* memory = c */                                                                      \
     X(Atomic)        /* d = memory, then KestrixAtomic `count` with c, and the comparator behind c */      \
-    X(Dot)           /* of a and b */                                                                      \
+    X(Dot)           /* of a and b; d is none of their registers */                                        \
     X(Pack)          /* d = a as one word of the KestrixPacking `mode` */                                  \
     X(Unpack)        /* the reverse */                                                                     \
     X(TextureFetch)  /* d = 4 channels; a is a KestrixTextureArguments with integers */                    \
