@@ -150,7 +150,7 @@ UlxBltDepthFill ClearBuilder::DepthFillFor(const UlxFramebufferAttachment& attac
     const UlxBltDepthFill part = {
         .clearDepth = depth,
         .clearStencil = stencil,
-        .depth = values.depth > 0 ? std::min(values.depth, 1.0f) : 0,
+        .depth = values.depth,
         .stencil = u8(values.stencil),
         .stencilMask = stencil ? u8(api.stencilFront.writeMask) : kBltAllStencilBits,
         .format = &attachment.SubResource()->format,

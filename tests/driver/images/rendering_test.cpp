@@ -57,6 +57,17 @@ TEST_P(Attachments, BufferClearsHaveTheTypeOfTheirBuffer) {
     check(GL_COLOR_ATTACHMENT3, GL_RGBA_INTEGER, GL_UNSIGNED_INT, uints);
 }
 
+TEST_P(Attachments, ADepthBeyondTheFarPlaneHidesNothing) {
+    NewFramebuffer(NewTexture(64, 64));
+    AttachRenderbuffer(GL_DEPTH_ATTACHMENT, NewRenderbuffer(GL_DEPTH_COMPONENT32F, 64, 64));
+    const float beyond = 2.5f, farPlane = 1;
+    Clear(kBlue);
+    glClearBufferfv(GL_DEPTH, 0, &beyond);
+    glEnable(GL_DEPTH_TEST);
+    DrawRect(kRect, kRed, farPlane);
+    EXPECT_TRUE(PixelsAre(kRect, kRed, kBlue));
+}
+
 // The only ones that an ES 2 application has, whose formats have no sizes.
 TEST_P(Attachments, HalfFloatTexturesHoldWhatIsDrawn) {
     using Color = std::array<float, 4>;
