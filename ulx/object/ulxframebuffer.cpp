@@ -131,7 +131,7 @@ UlxStatus UlxFramebufferObject::Init(UlxContext* owner) {
 
 // Render buckets hold references, so that there is no rendering to end here.
 void UlxFramebufferObject::Destroy(UlxContext*) {
-    for (u32 point = 0; point < kUlxAttachments; ++point) StoreAttachment(point, {});
+    EmptyAllPoints();
     if (readCompanion) readCompanion->DecRefCount(context);
     ReleaseLayoutMemory();
     for (UlxRenderingLayout* layout : renderingLayouts) UlxLayout::DestroyRenderingLayout(layout);

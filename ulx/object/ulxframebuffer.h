@@ -278,6 +278,7 @@ private:
     UlxStatus Init(UlxContext* owner);
 
     void StoreAttachment(u32 point, const UlxFramebufferAttachment& attachment);
+    void EmptyAllPoints();
     bool Detach(UlxFramebufferAttachmentsMask points);
     UlxFramebufferAttachmentsMask PointsWith(const UlxGlObject* object) const;
     void UpdateAttachmentResource(UlxFramebufferAttachmentsMask points);

@@ -194,9 +194,16 @@ bool UlxFramebufferObject::Detach(UlxFramebufferAttachmentsMask points) {
 }
 
 void UlxFramebufferObject::DetachAll() {
-    context->binLog.DriverFlow("Detaching all object(s) from FBO %p, attaching default objects", this);
     Invalidate(UlxBucketEndReason::FramebufferDetach, Attachments::kAll);
-    Detach(Attachments::kAll);
+    EmptyAllPoints();
+}
+
+void UlxFramebufferObject::EmptyAllPoints() {
+    context->binLog.DriverFlow("Detaching all object(s) from FBO %p, attaching default objects", this);
+    for (u32 point : UlxAttachmentPoints(attached | objects)) {
+        StoreAttachment(point, {});
+        LogAttachment(this, Point(point), nullptr);
+    }
     context->binLog.FboAttachFinalize("FBODetatchObject");
 }
 
