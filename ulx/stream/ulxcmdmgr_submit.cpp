@@ -115,7 +115,10 @@ void UlxCmdMgr::Flush(UlxFlushReason reason, Wait wait) {
         const UlxGroupTransaction transaction(context);
         if (context->imageWrites.TakeAlong(context)) RunFlush(R::BltDependency);
     }
-    if (wait == Wait::ByReason && UlxFlushEngine::WaitForFlushCompletion(reason)) WaitForAllSubmitted();
+    if (wait == Wait::ByReason && UlxFlushEngine::WaitForFlushCompletion(reason)) {
+        UlxDbgTraceEntryPointAuto trace("pfnPvnCommandWaitTimestamp", kUlxTraceRendering);
+        WaitForAllSubmitted();
+    }
     if (IsIn(kCheckFrameSettings, reason)) context->UpdateNumBinsPerSubmit();
     context->backBuffers->NotifyDrawSurfaceOfFlushComplete(reason);
     if (context->gpuScope) context->gpuScope->PostFlush();
@@ -343,12 +346,13 @@ UlxStatus UlxCmdMgr::Issue(u64 position, u32 submitFlags, u32 count) {
         issueFlags |= kPvnIssueMarker;
         result = issue();
     }
-    if (UlxDebugOn(kUlxDebugProcess)) {
-        UlxDbgOutputMsg(
-            "CbID (%d) = %d TS = %d Prio = %d Epoch = %d", pvnContext, u32(currentPosition), id,
-            pvnContextFlags >> UlxKernelContextFlags::kPriorityShift & UlxKernelContextFlags::kPriorityMask,
-            u32(position >> 32));
-    }
+    // Ties the events that the kernel traces to this submission.
+    constexpr const char* kFormat = "CbID (%d) = %d TS = %d Prio = %d Epoch = %d";
+    const u32 current = u32(currentPosition), epoch = u32(position >> 32);
+    const u32 priority =
+        pvnContextFlags >> UlxKernelContextFlags::kPriorityShift & UlxKernelContextFlags::kPriorityMask;
+    if (UlxDebugOn(kUlxDebugProcess)) UlxDbgOutputMsg(kFormat, pvnContext, current, id, priority, epoch);
+    if (UlxTracingOn(kUlxTraceRendering)) UlxTraceMessage(kFormat, pvnContext, current, id, priority, epoch);
     if (result == 0) {
         context->serverWaits.NoteSubmission();
         position = position >> 32 << 32 | id;
@@ -367,6 +371,7 @@ UlxStatus UlxCmdMgr::Issue(u64 position, u32 submitFlags, u32 count) {
     }
     if (context->settings->stallOnSubmit) {
         UlxReportPerformance(&context->khrDebug, "StallOnSubmit");
+        UlxDbgTraceEntryPointAuto trace("pfnPvnCommandWaitTimestamp", kUlxTraceRendering);
         WaitFor(position);
     }
     return UlxStatus::Ok;

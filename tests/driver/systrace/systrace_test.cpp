@@ -54,6 +54,18 @@ TEST_F(SystraceTest, EachCallIsASectionAndKeepsItsResult) {
     EXPECT_TRUE(PresentedPixelsAre(Whole(), kGreen, kGreen));
 }
 
+// Beside the kernel's events these tell what the GPU is busy with, and who waits for it.
+TEST_F(SystraceTest, AFlushTellsItsTimestampAndItsWait) {
+    setup.settings["tracingGroups"] = kUlxTraceRendering;
+    Restart();
+    const auto sections = SectionsOf([&] {
+        DrawRect(Whole(), kBlue);
+        glFinish();
+    });
+    EXPECT_EQ(sections.back(), "pfnPvnCommandWaitTimestamp");
+    EXPECT_NE(ReadPhoneFile(kTraceFile).find("begin CbID ("), std::string::npos);
+}
+
 TEST_F(SystraceTest, WithoutItsGroupTheLayerOnlyValidates) {
     setup.settings["tracingGroups"] = 0;
     setup.noError = true;
