@@ -225,12 +225,13 @@ bool GpuFill::WantsStencilClearedToo() const {
 bool GpuFill::PlanDepth() {
     UlxBltDepthFill part = *depth;
     if (WantsStencilClearedToo()) {
-        context->binLog.DriverFlow("Clearing stencil with depth");
         part.clearStencil = true;
         part.stencil = 0;
         part.stencilMask = kBltAllStencilBits;
     }
     depthExec = DepthFillOf(lib, fill, part, &depthRect);
+    if (depthExec.clearStencil && !depth->clearStencil)
+        context->binLog.DriverFlow("Clearing stencil with depth");
     depthExec.wholeSurface = inGmem;
     depthExec.mayLeaveEdges = mayLeaveEdges;
     return (!inGmem || UlxBltLib::SetupGmemDepthSurfaces(*fill.layout, fill.view, &depthExec)) &&
