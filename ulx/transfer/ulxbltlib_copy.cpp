@@ -75,12 +75,14 @@ private:
     BltLibEngine engines[kMaxPasses] = {};
     bool readsUncompressed = false;
     bool writesUncompressed = false;
+    bool storesPixels = false;  // as the 3D pipe does with a misaligned image, and then in any order
 };
 
 // Does without the compression of either side, where that is all that stands in the way.
 bool GpuCopy::ChooseEngine(u32 pass) {
     UlxBltCopyPlan::Step step;
     plan.Describe(pass, 0, &step);
+    storesPixels |= step.copy.options.dstIsBuffer;
     if (context->shareGroup->IsShared() && !StaysInside(step)) return false;
     const BltExecHwCopy exec = {step.copy};
     for (;;) {
@@ -130,6 +132,7 @@ u32 GpuCopy::Writers() const {
     // For each layer WritePass looks for an engine again, so that it may become another one.
     if (plan.LayerCount() > 1 && (isBuffer(request.src) || isBuffer(request.dst)))
         return UlxBltOrder::kWritten;
+    if (storesPixels) return UlxBltOrder::kWritten;
     u32 writers = 0;
     for (u32 pass = 0; pass < plan.PassCount(); ++pass) {
         if (plan.IsWanted(pass)) writers |= UlxBltOrder::WriterOf(engines[pass]);

@@ -654,4 +654,19 @@ TEST_F(GlTest, AClearFollowsADispatchThatStoresToItsImage) {
     EXPECT_TRUE(PixelsAre(Whole(), kGreen));
 }
 
+// The pixels lie where the GPU can't render to.
+TEST_F(GlTest, AReadFollowsAnotherIntoTheSamePartOfABuffer) {
+    Restart({.settings = {{"pboBlitAlignment", 4}}});
+    const GLuint first = NewFramebuffer(NewTexture(64, 64));
+    Clear(kGreen);
+    const GLuint second = NewFramebuffer(NewTexture(64, 64));
+    Clear(kRed);
+    NewBuffer(GL_PIXEL_PACK_BUFFER, 64 * 64 * 4, nullptr);
+    for (const GLuint framebuffer : {first, second}) {
+        glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
+        glReadPixels(0, 0, 32, 32, GL_RGBA, GL_UNSIGNED_BYTE, reinterpret_cast<void*>(4));
+    }
+    EXPECT_EQ(ReadBuffer<Rgba>(GL_PIXEL_PACK_BUFFER, 2)[1], kRed);
+}
+
 }  // namespace
