@@ -58,7 +58,6 @@ class PelkPerfCounter : public PelkCounterQuery {
 public:
     UlxStatus HwIssueBegin(UlxQueryBeginReason reason) override {
         MarkUsed();
-        ULX_TRY(ComputeGpuVirtAddr());
         StopFollowingGlobalCounter(counterId);
         Emit(StreamsFor(reason).render, [&](Pm4Writer& out) {
             WriteDump(out);
@@ -113,7 +112,6 @@ class PelkVbifCounter : public PelkCounterQuery {
 public:
     UlxStatus HwIssueBegin(UlxQueryBeginReason reason) override {
         MarkUsed();
-        ULX_TRY(ComputeGpuVirtAddr());
         Emit(StreamsFor(reason).render, [&](Pm4Writer& out) { WriteSample(out, offsetof(Slot, begin)); });
         return UlxStatus::Ok;
     }
@@ -158,7 +156,6 @@ class PelkPreemptionCounter : public PelkCounterQuery {
 public:
     UlxStatus HwIssueBegin(UlxQueryBeginReason reason) override {
         MarkUsed();
-        ULX_TRY(ComputeGpuVirtAddr());
         const auto write = [&](Pm4Writer& out) { WriteSample(out, offsetof(Slot, begin)); };
         if (reason == UlxQueryBeginReason::Application) {
             EmitInPasses(StreamsFor(reason), write);

@@ -89,7 +89,6 @@ void PelkOcclusionQuery::WriteSample(Pm4Writer& out, u64 address) {
 
 UlxStatus PelkOcclusionQuery::HwIssueBegin(UlxQueryBeginReason reason) {
     NoteInBucket(UlxBucketContent::kOcclusionQuery);
-    ULX_TRY(ComputeGpuVirtAddr());
     ULX_TRY(StartFollowingGlobalCounter());
     Emit(StreamsFor(reason).render, [&](Pm4Writer& out) {
         WriteWaitForSlot(out);
@@ -134,7 +133,6 @@ void PelkTransformFeedbackQuery::WriteSample(Pm4Writer& out, u64 address) {
 
 UlxStatus PelkTransformFeedbackQuery::HwIssueBegin(UlxQueryBeginReason reason) {
     NoteInBucket(UlxBucketContent::kTransformFeedbackQuery);
-    ULX_TRY(ComputeGpuVirtAddr());
     ULX_TRY(StartFollowingGlobalCounter());
     Emit(StreamsFor(reason), [&](Pm4Writer& out) {
         WriteWaitForSlot(out);
@@ -187,7 +185,6 @@ void PelkTimestampQuery::WriteQueryCommands(Pm4Writer& out, u32 field) const {
 
 UlxStatus PelkTimestampQuery::HwIssueBegin(UlxQueryBeginReason reason) {
     NoteInBucket(UlxBucketContent::kTimestampQuery);
-    ULX_TRY(ComputeGpuVirtAddr());
     Emit(StreamsFor(reason), [&](Pm4Writer& out) { WriteQueryCommands(out, offsetof(TimerSlot, begin)); });
     return UlxStatus::Ok;
 }
@@ -197,7 +194,7 @@ UlxStatus PelkTimestampQuery::HwIssueEnd(UlxQueryEndReason reason) {
     if (reason == UlxQueryEndReason::Again) {
         Emit(UlxCmdBufType::Main, write);
     } else if (type == UlxQueryType::Timestamp) {
-        return IssueTimestamp();
+        IssueTimestamp();
     } else {
         NoteInBucket(UlxBucketContent::kTimestampQuery);
         Emit(StreamsFor(reason), write);
@@ -206,9 +203,8 @@ UlxStatus PelkTimestampQuery::HwIssueEnd(UlxQueryEndReason reason) {
 }
 
 // It goes behind the work that is recorded, into whichever stream that is.
-UlxStatus PelkTimestampQuery::IssueTimestamp() {
+void PelkTimestampQuery::IssueTimestamp() {
     using namespace UlxRecorded;
-    ULX_TRY(ComputeGpuVirtAddr());
     const UlxRecordedFlags recorded = context->buckets->recorded;
     const bool rendering = recorded.Has(kDraw | kDispatch | kInlineClear | kFlagClear | kBucketedBlit);
     const UlxCmdBufType stream = rendering                  ? UlxCmdBufType::Render
@@ -222,7 +218,6 @@ UlxStatus PelkTimestampQuery::IssueTimestamp() {
         dwords = out.Size();
     });
     if (rendering) context->buckets->AddQueryToActiveBucket(this, commands, dwords);
-    return UlxStatus::Ok;
 }
 
 // The timer has 40 bits, and may have wrapped between the begin and the end.
@@ -305,7 +300,6 @@ void PelkPipelineStatsQuery::IssueSnapshot(Streams streams, const Group& group, 
 
 // The auxiliary query is an active query of its own, and is paused with all the others.
 UlxStatus PelkPipelineStatsQuery::HwIssueBegin(UlxQueryBeginReason reason) {
-    ULX_TRY(ComputeGpuVirtAddr());
     if (reason == UlxQueryBeginReason::Application) ULX_TRY(auxiliary->IssueBegin());
     NoteInBucket(UlxBucketContent::kPipelineStatsQuery);
     for (const Group& group : Groups()) {

@@ -43,7 +43,7 @@ private:
     UlxStatus HwInit() override;
     UlxStatus HwGetData() override;
     void WriteQueryCommands(Pm4Writer& out, u32 field) const;
-    UlxStatus IssueTimestamp();
+    void IssueTimestamp();
 };
 
 // The frequency of the GPU's timer, and that it has run without a gap, as it always does.

@@ -40,8 +40,6 @@ protected:
     template <class Write>
     void Emit(Streams streams, const Write& write) const {
         Emit(streams.render, write);
-        // A flush between the two would end or begin the query once more.
-        const UlxFlushHold hold(context->cmdMgr);
         if (context->renderModes.standard == UlxRenderMode::HwVizBinning) Emit(streams.visibility, write);
     }
 

@@ -79,13 +79,20 @@ UlxStatus UlxQueryObject::IssueBegin() {
     if (context->settings->disableQueries) return UlxStatus::Ok;
     if (state == State::Active) ULX_TRY(IssueEnd());
     std::ranges::fill(result, 0);
+    ULX_TRY(ComputeGpuVirtAddr());
 
     // Before the commands too, as it may end a render bucket, which mustn't find the query half begun.
     UlxDraw::SetQueryIssued(context);
     const UlxOpenRecord record(context->cmdMgr);
     if (!context->activeQueries->AddToActiveQueryList(this)) return UlxStatus::OutOfMemory;
     issued = context->cmdMgr->CurrentTimestamp();  // a begin that fails has recorded some of its commands
-    if (const UlxStatus status = HwIssueBegin(UlxQueryBeginReason::Application); status != UlxStatus::Ok) {
+    UlxStatus status;
+    {
+        // A flush would take along what the bucket has been told, and leave the commands behind.
+        const UlxFlushHold hold(context->cmdMgr);
+        status = HwIssueBegin(UlxQueryBeginReason::Application);
+    }
+    if (status != UlxStatus::Ok) {
         context->activeQueries->RemoveFromActiveQueryList(this);
         return status;
     }
@@ -105,7 +112,11 @@ UlxStatus UlxQueryObject::IssueEnd() {
 
     UlxDraw::SetQueryIssued(context);
     const UlxOpenRecord record(context->cmdMgr);
-    const UlxStatus status = HwIssueEnd(UlxQueryEndReason::Application);
+    UlxStatus status = endOnly ? ComputeGpuVirtAddr() : UlxStatus::Ok;
+    if (status == UlxStatus::Ok) {
+        const UlxFlushHold hold(context->cmdMgr);  // a flush would end the query, too
+        status = HwIssueEnd(UlxQueryEndReason::Application);
+    }
     context->activeQueries->RemoveFromActiveQueryList(this);
     state = status == UlxStatus::Ok ? State::Issued : State::Idle;
     UlxDraw::SetQueryIssued(context);
@@ -141,7 +152,7 @@ UlxStatus UlxQueryObject::GetData(void* data, u32 size) {
 }
 
 UlxStatus UlxQueryObject::ComputeGpuVirtAddr() {
-    return state == State::Active ? UlxStatus::Ok : context->activeQueries->memory.Renew(&slot, slotBytes);
+    return context->activeQueries->memory.Renew(&slot, slotBytes);
 }
 
 u64 UlxQueryObject::SlotAddress(u32 offset) const {

@@ -83,7 +83,7 @@ protected:
     // Makes `result` of what the GPU has written.
     virtual UlxStatus HwGetData() = 0;
 
-    // Opens a zeroed slot for the next count; an active query stays with the one it has.
+    // Opens a zeroed slot for the next count.
     UlxStatus ComputeGpuVirtAddr();
     // The address of a field of the slot for commands, which then use the buffer.
     u64 SlotAddress(u32 offset) const;

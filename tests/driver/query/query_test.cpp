@@ -346,6 +346,20 @@ TEST_F(QueryTest, FeedbackIsCountedOnceInStreamsOfAnyLength) {
     }
 }
 
+TEST_F(QueryTest, PrimitivesAreCountedOnceInStreamsOfAnyLength) {
+    Restart({.settings = {{"renderStreamChunkDwords", 220}, {"renderStreamMaxChunks", 2}}});
+    for (int before = 0; before < 30; ++before) {
+        for (int i = 0; i < before; ++i) {
+            glViewport(0, 0, 30 + i % 2, 30);
+            DrawRect({0, 0, 1, 1}, kRed);
+        }
+        const GLuint query = BeginNewQuery(GL_PRIMITIVES_GENERATED);
+        DrawRect({0, 0, 1, 1}, kRed);
+        glEndQuery(GL_PRIMITIVES_GENERATED);
+        EXPECT_EQ(QueryResult(query), 2u) << before;
+    }
+}
+
 // The stream fills up in the midst of the clears.
 TEST_F(QueryTest, ClearsAreNotCountedInStreamsOfAnyLength) {
     for (int dwords = 200; dwords < 260; dwords += 12) {
