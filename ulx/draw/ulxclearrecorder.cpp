@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "ulx/context/ulxactivequeries.h"
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
@@ -121,6 +122,9 @@ UlxStatus UlxClearRecorder::RecordInline() {
     }
 
     context->bltLib->Device()->HwClearDirtyState();
+    // The commands of an active query complete each fill, and a flush would take those without the rest.
+    std::optional<UlxFlushHold> hold;
+    if (!context->activeQueries->IsEmpty()) hold.emplace(context->cmdMgr);
     const UlxStatus status = ClearInternal();
     if (!bucket) {
         // The CPU has cleared. A fill that ran out of memory before may have left its registers to the draws.
@@ -137,7 +141,7 @@ UlxStatus UlxClearRecorder::RecordInline() {
     stretches.partial = fill.partial && !(isFirst && fill.rect.left == 0 && fill.rect.top == 0);
     bucket->AddInlineClear(stretches);
     if (bucket->HoldsOnlyClears()) SaveClearOnStore();
-    const UlxFlushHold hold(context->cmdMgr);
+    if (!hold) hold.emplace(context->cmdMgr);
     const bool hasPunt = status == UlxStatus::Ok && CanGenerateClearPunt() && GenerateClearPunt();
     UlxRenderBucket* cleared = bucket;
     SetInlineClearOccurred();

@@ -360,6 +360,32 @@ TEST_F(QueryTest, PrimitivesAreCountedOnceInStreamsOfAnyLength) {
     }
 }
 
+// The query pauses for each image.
+TEST_F(QueryTest, AClearReachesAllImagesInStreamsOfAnyLength) {
+    Restart({.settings = {{"forcedRenderMode", kHwVizBinning},
+                          {"renderStreamChunkDwords", 200},
+                          {"renderStreamMaxChunks", 3},
+                          {"gmemSize", 104},
+                          {"ccuUnitCount", 1},
+                          {"ccuCacheUnitSize", 8192}}});
+    NewFramebuffer(NewTexture(200, 200));
+    glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT1, GL_TEXTURE_2D, NewTexture(200, 200), 0);
+    const GLenum buffers[] = {GL_COLOR_ATTACHMENT0, GL_COLOR_ATTACHMENT1};
+    glDrawBuffers(2, buffers);
+    glScissor(20, 20, 160, 160);
+    for (int before = 0; before < 20; ++before) {
+        Clear(kRed);
+        glFinish();
+        for (int i = 0; i < before; ++i) DrawRect({0, 0, 1, 1}, kBlue);
+        glEnable(GL_SCISSOR_TEST);
+        BeginNewQuery(GL_ANY_SAMPLES_PASSED);
+        Clear(kGreen);
+        glEndQuery(GL_ANY_SAMPLES_PASSED);
+        glDisable(GL_SCISSOR_TEST);
+        EXPECT_TRUE(PixelsAre({20, 20, 160, 160}, kGreen)) << before;
+    }
+}
+
 // The stream fills up in the midst of the clears.
 TEST_F(QueryTest, ClearsAreNotCountedInStreamsOfAnyLength) {
     for (int dwords = 200; dwords < 260; dwords += 12) {
