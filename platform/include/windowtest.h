@@ -25,6 +25,8 @@ enum class Transform : uint32_t { None = 0, HalfTurn = 3, QuarterTurn = 4, Three
 // For the buffers that are dequeued from now on. Without a format they have that of the surface's config.
 void DescribeWindow(EGLNativeWindowType window, int width, int height, Transform transform = Transform::None,
                     EGLPIXELFORMAT format = 0);
+// Likewise: compressed tiles, as on phones, in place of rows.
+void UseTiles(EGLNativeWindowType window);
 // The next dequeued buffer is ready only when this fence is; the window takes the descriptor over.
 void SetAcquireFence(EGLNativeWindowType window, int fd);
 
@@ -32,7 +34,8 @@ void SetAcquireFence(EGLNativeWindowType window, int fd);
 enum class Call { None, CreateDisplay, InitializeDisplay, Dequeue, Present };
 void SetFailingCall(Call call);
 
-// Pixels as a viewer sees them: the top row first, and turned back. Of YUV buffers only the luma.
+// Pixels as a viewer sees them: the top row first, and turned back. Of YUV buffers only the luma. Tiles are
+// taken for rows.
 struct Picture {
     int width = 0;
     int height = 0;
@@ -57,7 +60,7 @@ struct BufferDesc {
     EGLPIXELFORMAT format = 0;
     uint32_t layers = 1;
     bool isProtected = false;
-    bool tiled = false;
+    bool tiled = false;  // and compressed, but for YUV
 };
 EGLClientBuffer CreateBuffer(const BufferDesc& desc);
 void DestroyBuffer(EGLClientBuffer buffer);

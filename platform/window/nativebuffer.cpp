@@ -35,6 +35,7 @@ UlxSubResource LayOut(const windowtest::BufferDesc& desc) {
         plane.offset = layout.size;
         layout.size += plane.layerSize * desc.layers;
     }
+    if (desc.tiled) layout.size *= 2;  // the flags of the compression need less
     return layout;
 }
 
@@ -95,9 +96,11 @@ void GpuBuffer::Describe(UlxSubResource* description, EglBufferInfo* info) const
     void* address = nullptr;
     MapForCpu(&address);
     *description = buffer->layout;
+    const bool compressed = buffer->desc.tiled && buffer->layout.planeCount == 1;
     *info = {.hostptr = reinterpret_cast<uintptr_t>(address),
              .gpuaddr = memory.gpuaddr,
              .size = buffer->layout.size,
+             .flags = compressed ? kEglBufferCompressed : 0u,
              .fence = -1};
 }
 

@@ -59,6 +59,7 @@ private:
         int height = 0;
         Transform transform = Transform::None;
         EGLPIXELFORMAT format = 0;
+        bool tiled = false;
         bool operator==(const Shape&) const = default;
     };
     struct Slot {
@@ -135,7 +136,7 @@ WindowSurface::Shape WindowSurface::WantedShape() const {
     return WithWindow(handle, [&](const Window& window) {
         return Shape{window.width, window.height,
                      !preRotates || forced != Transform::None ? forced : window.transform,
-                     window.format ? window.format : format};
+                     window.format ? window.format : format, window.tiled};
     });
 }
 
@@ -152,8 +153,8 @@ EGLint WindowSurface::GetBuffer(UlxSubResource* description, EglBufferInfo* info
     // Waiting for a back buffer keeps the application at most two frames ahead of the GPU.
     if (!fits || renderBuffer == EGL_BACK_BUFFER) WaitUntilIdle(slot);
     if (!fits) {
-        windowtest::BufferDesc desc = {uint32_t(shape.width), uint32_t(shape.height), shape.format, 1,
-                                       isProtected};
+        windowtest::BufferDesc desc = {
+            uint32_t(shape.width), uint32_t(shape.height), shape.format, 1, isProtected, shape.tiled};
         if (UlxIsSideways(UlxRotationAngle(shape.transform))) std::swap(desc.width, desc.height);
         std::unique_ptr<GpuBuffer> buffer = GpuBuffer::Map(Buffer::Create(desc, shape.transform));
         if (!buffer) return EGL_BAD_ALLOC;

@@ -46,6 +46,10 @@ void DescribeWindow(EGLNativeWindowType handle, int width, int height, Transform
     });
 }
 
+void UseTiles(EGLNativeWindowType handle) {
+    WithWindow(handle, [](window::Window& window) { window.tiled = true; });
+}
+
 void SetAcquireFence(EGLNativeWindowType handle, int fd) {
     const int old =
         WithWindow(handle, [&](window::Window& window) { return std::exchange(window.acquireFence, fd); });

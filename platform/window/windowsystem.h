@@ -16,6 +16,7 @@ struct Window {
     int height = windowtest::kDefaultHeight;
     windowtest::Transform transform = windowtest::Transform::None;
     EGLPIXELFORMAT format = 0;  // 0: that of the surface's config
+    bool tiled = false;
     int swapInterval = 1;
     int acquireFence = -1;
 

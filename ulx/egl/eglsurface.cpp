@@ -1,5 +1,7 @@
 #include "ulx/egl/eglsurface.h"
 
+#include <algorithm>
+
 #include "ulx/context/ulxcontext.h"
 #include "ulx/device/ulxdevice.h"
 #include "ulx/draw/ulxbackbuffers.h"
@@ -24,17 +26,6 @@ UlxResource* SingleSampled(UlxContext* context, UlxResource* resource, Contents 
     // A resolve would bring samples that nobody has rendered.
     if (contents == Contents::Undefined) return resource->companion.ForRendering(context);
     return resource->companion.SingleSampledResource(context, UlxBltMsaaResolveType::ResolveStream);
-}
-
-// The whole image as linear rows in `memory`.
-UlxSurfaceAccessDesc LinearCopyOf(const UlxSubResource& image, void* memory) {
-    return {.width = image.width,
-            .height = image.height,
-            .depth = 1,
-            .rowPitch = image.planes[0].pitch,
-            .rowsPerImage = image.height,
-            .format = &image.format,
-            .memory = memory};
 }
 
 UlxBox BoxInMemory(const UlxSubResource& image) {
@@ -406,10 +397,11 @@ void* EglSurface::MapLocked(UlxContext* context) {
 
 void* EglSurface::LockTiled(UlxContext* context, UlxResource* resource) {
     const UlxSubResource& image = *resource->SubResource(0);
-    const u64 size = u64(image.planes[0].pitch) * image.height;
+    UlxSurfaceAccessDesc copy = UlxSurfaceAccessDesc::Rows(image, nullptr);
+    const u64 size = std::max(u64(copy.rowPitch) * image.height, copy.Extent(image.width, image.height, 1));
     lockBuffer = size <= UINT32_MAX ? UlxCalloc(u32(size), kUlxMemZeroed, UlxMemType::EGL) : nullptr;
     ULX_EGL_REFUSE_IF(!lockBuffer, EGL_BAD_ALLOC, "Failed to allocate the lock buffer");
-    const UlxSurfaceAccessDesc copy = LinearCopyOf(image, lockBuffer);
+    copy.memory = lockBuffer;
     if (UlxTransfer::ReadSubResource(context,
                                      {.source = resource, .box = BoxInMemory(image), .destination = &copy}) !=
         UlxStatus::Ok) {
@@ -455,7 +447,7 @@ bool EglSurface::UpdateSamples(UlxContext* context) {
 
 bool EglSurface::UnlockTiled(UlxContext* context) {
     const UlxSubResource& image = *lockedResource->SubResource(0);
-    const UlxSurfaceAccessDesc copy = LinearCopyOf(image, lockBuffer);
+    const UlxSurfaceAccessDesc copy = UlxSurfaceAccessDesc::Rows(image, lockBuffer);
     const UlxBox box = BoxInMemory(image);
     const UlxStatus status = UlxTransfer::UpdateSubResource(context, lockedResource, 0, box, copy);
     UlxFree(std::exchange(lockBuffer, nullptr));

@@ -351,21 +351,11 @@ UlxStatus UlxTextureObject::PerformShadowCopy(UlxContext* context) {
     if (!shadowResource) return UlxStatus::Ok;
     ULX_TRY(resource->PrepareCpuAccess(context, 0, UlxAccessType::Write));
     const UlxSubResource& image = *shadowResource->SubResource(0);
-    const UlxSubResourcePlane* planes = image.planes;
     UlxGfxMem* memory = shadowResource->GfxMem(0);
-    UlxSurfaceAccessDesc source = {.width = image.width,
-                                   .height = image.height,
-                                   .depth = image.depth,
-                                   .rowPitch = planes[0].pitch,
-                                   .rowsPerImage = planes[0].height,
-                                   .format = &image.format};
-    for (u32 i = 1; i < image.planeCount; ++i) {
-        source.chroma[i - 1] = {u32(planes[i].offset - planes[0].offset), planes[i].pitch};
-    }
-    source.memory = memory ? memory->Map(context, planes[0].offset, 0, UlxAccessType::Read) : nullptr;
-    if (!source.memory) return UlxStatus::Failed;
-    const UlxStatus status =
-        UlxTransfer::UpdateSubResourceDirect(context, resource, 0, Image(0)->WholeBox(), source);
+    void* pixels = memory ? memory->Map(context, image.planes[0].offset, 0, UlxAccessType::Read) : nullptr;
+    if (!pixels) return UlxStatus::Failed;
+    const UlxStatus status = UlxTransfer::UpdateSubResourceDirect(context, resource, 0, Image(0)->WholeBox(),
+                                                                  UlxSurfaceAccessDesc::Rows(image, pixels));
     memory->Unmap(context);
     return status;
 }

@@ -8,6 +8,25 @@
 #include "ulx/resource/ulxresource.h"
 #include "ulx/util/ulxrounding.h"
 
+UlxSurfaceAccessDesc UlxSurfaceAccessDesc::Rows(const UlxSubResource& image, void* memory) {
+    const UlxSubResourcePlane* planes = image.planes;
+    UlxSurfaceAccessDesc rows = {.width = image.width,
+                                 .height = image.height,
+                                 .depth = image.depth,
+                                 .rowPitch = planes[0].pitch,
+                                 .rowsPerImage = planes[0].height,
+                                 .format = &image.format,
+                                 .memory = memory};
+    rows.AddPlanesOf(image);
+    return rows;
+}
+
+void UlxSurfaceAccessDesc::AddPlanesOf(const UlxSubResource& image) {
+    const UlxSubResourcePlane* planes = image.planes;
+    for (u32 i = 1; i < image.planeCount; ++i)
+        chroma[i - 1] = {u32(planes[i].offset - planes[0].offset), planes[i].pitch};
+}
+
 // What doesn't fit any memory stays that large.
 u64 UlxSurfaceAccessDesc::Extent(u32 width, u32 height, u32 depth) const {
     if (width == 0 || height == 0 || depth == 0) return 0;
@@ -20,7 +39,14 @@ u64 UlxSurfaceAccessDesc::Extent(u32 width, u32 height, u32 depth) const {
         depth = UlxDivideRoundUp(depth, info.blockDepth);
     }
     const u64 lastRow = std::min(u64(depth - 1) * rowsPerImage + (height - 1), kTooMany);
-    return std::min(lastRow * rowPitch, kTooFar) + u64(width) * info.elementSize;
+    u64 extent = std::min(lastRow * rowPitch, kTooFar) + u64(width) * info.elementSize;
+    const u32 chromaRows = UlxDivideRoundUp(height, 1u << info.chromaShiftY);
+    const u64 chromaRow = UlxDivideRoundUp(width, 1u << info.chromaShiftX) * info.chromaSize;
+    for (const Plane& plane : chroma) {
+        if (plane.rowPitch != 0)
+            extent = std::max(extent, plane.offset + u64(chromaRows - 1) * plane.rowPitch + chromaRow);
+    }
+    return extent;
 }
 
 namespace {

@@ -7,6 +7,7 @@
 
 class UlxContext;
 class UlxResource;
+struct UlxSubResource;
 
 // The pixels on the application's side of an upload or a read-back: in its own memory, or in a pixel buffer.
 // Rows are rows of blocks when the format is compressed.
@@ -28,6 +29,10 @@ struct UlxSurfaceAccessDesc {
     };
     Plane chroma[2];
 
+    // All of an image's pixels in linear rows.
+    static UlxSurfaceAccessDesc Rows(const UlxSubResource& image, void* memory);
+    // The further planes of an image, as far apart as it has them.
+    void AddPlanesOf(const UlxSubResource& image);
     // Bytes from the first pixel to behind the last one, of a part of that size.
     u64 Extent(u32 width, u32 height, u32 depth) const;
 };

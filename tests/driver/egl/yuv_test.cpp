@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <numeric>
 
 #include "eglfront.h"
 #include "pelk/packet/pelkdrawfields.h"
@@ -172,6 +173,26 @@ TEST_F(YuvTest, AYuvSurfaceIsRenderedAsOneTargetForEachPlane) {
             Swap();
             EXPECT_EQ(windowtest::PresentCount(kWindow), window);
         }
+    }
+}
+
+// Without padding the planes lie behind each other.
+constexpr int kFullWidth = 128, kFullHeight = 64, kFullSize = kFullWidth * kFullHeight * 3 / 2;
+
+TEST_F(YuvTest, TheCpuReadsAndWritesEachPlaneOfATiledWindow) {
+    Restart({.width = kFullWidth, .height = kFullHeight, .window = true, .configId = 53});
+    windowtest::UseTiles(kWindow);
+    MakeCurrent(EGL_NO_CONTEXT);
+    std::vector<uint8_t> picture(kFullSize);
+    std::iota(picture.begin(), picture.end(), 0);
+    for (bool written : {false, true}) {
+        ASSERT_TRUE(eglLockSurfaceKHR(display, surface, nullptr));
+        EGLAttribKHR address = 0;
+        ASSERT_TRUE(eglQuerySurface64KHR(display, surface, EGL_BITMAP_POINTER_KHR, &address));
+        uint8_t* pixels = reinterpret_cast<uint8_t*>(address);
+        EXPECT_EQ(std::equal(picture.begin(), picture.end(), pixels), written);
+        std::ranges::copy(picture, pixels);
+        EXPECT_TRUE(eglUnlockSurfaceKHR(display, surface));
     }
 }
 
