@@ -91,9 +91,14 @@ void UlxContext::GlReadPixels(GLint x, GLint y, GLsizei width, GLsizei height, G
     const UlxFormat client = UlxTransferFormat(this, source->SubResource()->format.internalFormat,
                                                UlxPixFormat(format), UlxPixType(type));
     UlxSurfaceAccessDesc destination;
-    if (GlPixelBufferToUlxSurfaceAccessDesc(
-            this, {UlxPixelStoreTarget::Pack, &client, u32(width), u32(height), 1, pixels}, &destination) >
-        kUlxLargestTransfer) {
+    if (GlPixelBufferToUlxSurfaceAccessDesc(this,
+                                            {.direction = UlxPixelStoreTarget::Pack,
+                                             .format = &client,
+                                             .width = u32(width),
+                                             .height = u32(height),
+                                             .data = pixels,
+                                             .source = source->SubResource()},
+                                            &destination) > kUlxLargestTransfer) {
         return SetError(UlxStatus::OutOfMemory);
     }
     destination.offset +=

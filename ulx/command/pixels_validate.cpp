@@ -65,7 +65,12 @@ UlxStatus ReadPixelsParamValidate(UlxContext* context, GLsizei width, GLsizei he
     ULX_REFUSE_IF(!UlxFormatUtils::CanGlReadPixels(UlxPixFormat(format), UlxPixType(type), &image->format),
                   InvalidOperation, "the combination of format %d and type %d is unsupported", format, type);
     ULX_TRY(CheckDestination(context,
-                             {UlxPixelStoreTarget::Pack, &client, u32(width), u32(height), 1, pixels},
+                             {.direction = UlxPixelStoreTarget::Pack,
+                              .format = &client,
+                              .width = u32(width),
+                              .height = u32(height),
+                              .data = pixels,
+                              .source = image},
                              UlxPixType(type), bufSize));
     ULX_REFUSE_IF(!framebuffer->IsDefault() && UlxHasOwnSamples(*framebuffer), InvalidOperation,
                   "read FBO sampler is not zero");

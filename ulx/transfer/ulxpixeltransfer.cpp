@@ -7,6 +7,7 @@
 #include "ulx/format/ulxformatutils.h"
 #include "ulx/format/ulxpixelformatinfo.h"
 #include "ulx/object/ulxbufferobject.h"
+#include "ulx/resource/ulxsubresource.h"
 #include "ulx/util/ulxrounding.h"
 
 namespace {
@@ -60,10 +61,12 @@ u64 GlPixelBufferToUlxSurfaceAccessDesc(const UlxContext* context, const UlxPixe
              .offset = u32(offset),
              .memory = buffer ? nullptr : const_cast<void*>(transfer.data),
              .buffer = buffer ? buffer->resource : nullptr};
+    // A YUV image that is read as it is brings all its planes.
+    if (transfer.source && transfer.source->format.pixelFormat == transfer.format->pixelFormat)
+        desc->AddPlanesOf(*transfer.source);
     if (columns == 0 || rows == 0 || images == 0) return 0;
     if (rowPitch > kUlxLargestTransfer) return rowPitch;
-    return offset + Capped(Capped(rowPitch * rowsPerImage) * (images - 1)) + Capped(rowPitch * (rows - 1)) +
-           u64(columns) * info.elementSize;
+    return offset + desc->Extent(desc->width, desc->height, desc->depth);
 }
 
 UlxFormat UlxResolveFormat(const UlxContext* context, const UlxFormatDesc& desc) {

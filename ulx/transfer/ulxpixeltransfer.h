@@ -16,6 +16,7 @@ struct UlxPixelTransfer {
     u32 depth = 1;
     const void* data = nullptr;  // an offset when a pixel buffer is bound
     bool ignoreSkipImages = false;
+    const UlxSubResource* source = nullptr;  // of a read-back
 };
 
 // Returns how far the pixels reach into the buffer, or behind `data`: the bytes up to the last one that is

@@ -10,6 +10,7 @@
 #include "pelk/packet/pelkregs.h"
 #include "pvn.h"
 #include "tests/harness/gltest.h"
+#include "ulx/format/ulxformat.h"
 #include "ulx/format/ulxpixelformat.h"
 
 // YUV images and surfaces. The GPU stand-in leaves their pixels out, so the commands have to tell.
@@ -193,6 +194,23 @@ TEST_F(YuvTest, TheCpuReadsAndWritesEachPlaneOfATiledWindow) {
         EXPECT_EQ(std::equal(picture.begin(), picture.end(), pixels), written);
         std::ranges::copy(picture, pixels);
         EXPECT_TRUE(eglUnlockSurfaceKHR(display, surface));
+    }
+}
+
+TEST_F(YuvTest, PixelsAreReadAsTheyAreWhereAllPlanesFit) {
+    Restart({.width = kFullWidth, .height = kFullHeight, .configId = 53});
+    std::vector<uint8_t> pixels(kFullSize);
+    for (bool intoBuffer : {false, true}) {
+        GLuint buffer = 0;
+        if (intoBuffer) glGenBuffers(1, &buffer);
+        glBindBuffer(GL_PIXEL_PACK_BUFFER, buffer);
+        for (int size : {kFullSize - 1, kFullSize}) {
+            if (intoBuffer) glBufferData(GL_PIXEL_PACK_BUFFER, size, nullptr, GL_STREAM_READ);
+            EXPECT_GL_ERROR(
+                glReadnPixels(0, 0, kFullWidth, kFullHeight, GLenum(UlxPixFormat::YUV_8BE5), GL_UNSIGNED_BYTE,
+                              intoBuffer ? kFullSize : size, intoBuffer ? nullptr : pixels.data()),
+                size == kFullSize ? GL_NO_ERROR : GL_INVALID_OPERATION);
+        }
     }
 }
 
