@@ -38,7 +38,12 @@ void ExecFastCopyBlock(const BltCopy& copy, u32 plane, const Function& function)
     const UlxRect from = ElementsOf(copy.srcRects[0], BltPixelInfo(src.format), plane);
     const UlxRect to = ElementsOf(copy.dstRects[0], BltPixelInfo(dst.format), plane);
     const u32 srcBytes = ElementBytes(src, plane), dstBytes = ElementBytes(dst, plane);
-    const u32 width = u32(std::min(from.Width(), to.Width()));
+    u32 width = u32(std::min(from.Width(), to.Width()));
+    // Where the width is odd, a row may end in front of the last pixel's chroma.
+    if (plane) {
+        width = std::min({width, src.plane[plane].pitch / srcBytes - u32(from.left),
+                          dst.plane[plane].pitch / dstBytes - u32(to.left)});
+    }
     const i32 rows = std::min(from.Height(), to.Height());
     for (i32 i = 0; i < rows; ++i) {
         const i32 srcRow = copy.options.flipY ? from.bottom - 1 - i : from.top + i;

@@ -124,4 +124,16 @@ TEST(BltSwYuv, TiledPlanesKeepAllTheyAreGiven) {
     }
 }
 
+TEST(BltSwYuv, ARowOfOddWidthMayEndInFrontOfItsLastChroma) {
+    constexpr u32 kOdd = 129;
+    TestDevice device;
+    for (_ZEBPIXELFORMAT from : {FORMAT(NV12), FORMAT(R8G8B8A8_UNORM)}) {
+        TestImage src(from, kOdd, 2), dst(FORMAT(NV12), kOdd, 2);
+        dst.surface.plane[1].pitch = kOdd - 1;
+        const u16 behind = dst.At<u16>(kOdd / 2, 0, 1);
+        ASSERT_EQ(device->ExecSwCopy(TestCopy(src, &dst)), BltStatus::Ok);
+        EXPECT_EQ(dst.At<u16>(kOdd / 2, 0, 1), behind) << from;
+    }
+}
+
 }  // namespace
