@@ -156,7 +156,6 @@ public:
     EGLint CopyToPixmap(void* pixels, const UlxSubResource* description,
                         EGLNativePixmapType pixmap) override {
         if (!pixmap) return EGL_BAD_NATIVE_PIXMAP;
-        if (description->tileMode != UlxTileMode::Linear) return EGL_BAD_MATCH;
         std::lock_guard guard(WindowSystem::Get().lock);
         WindowSystem::Get().pixmaps[pixmap] = ReadPicture(static_cast<const uint8_t*>(pixels), *description);
         return EGL_SUCCESS;

@@ -349,7 +349,9 @@ bool EglSurface::CopyBuffers(EglContext* current, EGLNativePixmapType pixmap) {
     const EglUlxContextAccess context;
     UlxMutexLock lock(&mutex);
     UlxResource* color = GetSingleSampledResource(context, EglBufferUse::Read);
-    void* pixels = color ? EglResources::Map(context, color, UlxAccessType::Read) : nullptr;
+    void* pixels = color && color->Decompress(context, 0) == UlxStatus::Ok
+                       ? EglResources::Map(context, color, UlxAccessType::Read)
+                       : nullptr;
     ULX_EGL_REFUSE_IF(!pixels, EGL_BAD_ACCESS, "GetResource failed");
     const EGLint code = Session().subDriver->CopyToPixmap(pixels, color->SubResource(0), pixmap);
     color->GfxMem(0)->Unmap(context);

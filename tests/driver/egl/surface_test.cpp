@@ -288,8 +288,9 @@ TEST_F(SurfaceTest, ALockTellsWhereTheChannelsAre) {
 }
 
 TEST_F(SurfaceTest, ASurfaceIsCopiedToAPixmap) {
-    for (int samples : {0, 4}) {
-        Restart({.samples = samples});
+    for (const GlSetup& next : {GlSetup{}, {.samples = 4}, {.window = true}}) {
+        Restart(next);
+        windowtest::UseTiles(kWindow);
         Clear(kYellow);
         EXPECT_EGL_ERROR(eglCopyBuffers(display, surface, 0), EGL_BAD_NATIVE_PIXMAP);
         ASSERT_TRUE(eglCopyBuffers(display, surface, 5));
