@@ -564,11 +564,12 @@ void JormContextSnapshot::WriteMultisampledData(GLenum target, const UlxTextureO
     const GLenum format = ClientFormat(*image), type = ClientType(*image);
     const JormArray<u8> pixels = ReadClientPixels(context, texture.resource, *image, format, type);
     const u32 size = pixels.Count();
+    const GLuint name = texture.Deleted() ? snapshot.GetSpareName(&texture).name : texture.Name();
     JormMetadata record;
     JormMetadataStream& stream = JormBeginMetadata(
         record, JormMetadataCommand::MultisampledTexture,
-        {target, texture.Name(), image->width, image->height, image->depth, u32(image->format.internalFormat),
-         format, type, UlxHasLayers(texture.dimension) ? size / image->depth : 0, size});
+        {target, name, image->width, image->height, image->depth, u32(image->format.internalFormat), format,
+         type, UlxHasLayers(texture.dimension) ? size / image->depth : 0, size});
     if (!pixels || !stream.EnsureSpace(size)) return;
     stream.AppendData(pixels.Data(), size);
     snapshot.WriteMetadata(record);

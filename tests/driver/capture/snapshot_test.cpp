@@ -753,7 +753,8 @@ TEST_F(SnapshotTest, PixelsThatNoCallCanLoadAreMetadata) {
         glBindFramebuffer(GL_FRAMEBUFFER, Gen(glGenFramebuffers));
         glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D_MULTISAMPLE, texture, 0);
         Clear(kGreen);
-        glBindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
+        glBindFramebuffer(GL_FRAMEBUFFER, 0);
+        glDeleteTextures(1, &texture);  // the framebuffer keeps it, and a snapshot gives it another name
         glClearDepthf(1);
         glClearStencil(0x42);
         glClear(GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
@@ -778,9 +779,10 @@ TEST_F(SnapshotTest, PixelsThatNoCallCanLoadAreMetadata) {
     EXPECT_EQ(stencil.Skip(2).Words(5), (Words{8, 4, GL_DEPTH_STENCIL, GL_UNSIGNED_INT_24_8, 128}));
     EXPECT_EQ(std::ranges::count(pixels(stencil).data, 0x42), 32);
 
+    const GLuint name = file.Calls(GlGenTextures).at(0).Skip(1).Tagged().As<GLuint>().at(0);
     CaptureCursor samples = Metadata(file, 8).at(0);
     EXPECT_EQ(samples.Words(10),
-              (Words{GL_TEXTURE_2D_MULTISAMPLE, 1, 3, 2, 1, GL_RGBA8, GL_RGBA, GL_UNSIGNED_BYTE, 0, 24}));
+              (Words{GL_TEXTURE_2D_MULTISAMPLE, name, 3, 2, 1, GL_RGBA8, GL_RGBA, GL_UNSIGNED_BYTE, 0, 24}));
     EXPECT_EQ(pixels(samples).As<Rgba>(), std::vector<Rgba>(6, kGreen));
 }
 
