@@ -4,7 +4,6 @@
 
 #include "ulx/context/ulxcontext.h"
 #include "ulx/context/ulxmemoryuses.h"
-#include "ulx/device/ulxsettings.h"
 #include "ulx/draw/ulxdraw.h"
 #include "ulx/program/ulxpipeline.h"
 #include "ulx/program/ulxprogram.h"
@@ -72,7 +71,7 @@ void UlxBarriers::ProcessBarriers(UlxContext* context, UlxBarrierUser user) {
     const bool asyncDispatch =
         user == UlxBarrierUser::Dispatch && context->buckets->recorded.Has(UlxRecorded::kAsyncCompute);
     const bool drawBehindDispatches = user == UlxBarrierUser::Draw &&
-                                      context->settings->dispatchReorderCheck &&
+                                      context->buckets->MayReorderDispatches() &&
                                       (binned || HasOvertakingDispatches(context));
     const UlxCmdBufType stream =
         asyncDispatch || drawBehindDispatches ? UlxCmdBufType::AsyncCompute : UlxCmdBufType::Render;

@@ -220,7 +220,7 @@ u32 ValidateBoundState(UlxContext* context, const UlxDrawDescriptor& draw) {
 bool ReorderDispatch(UlxContext* context) {
     const UlxSettings& settings = *context->settings;
     UlxBuckets& buckets = *context->buckets;
-    if (!settings.dispatchReorderCheck) return false;
+    if (!buckets.MayReorderDispatches()) return false;
     buckets.BucketPendingCmds();
     const UlxFramebufferObject* framebuffer = context->api.drawFramebuffer;
     const UlxRenderBucket* bucket = buckets.BucketOf(framebuffer);

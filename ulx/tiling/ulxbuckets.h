@@ -76,6 +76,9 @@ public:
     bool CurrentRenderingGoingToReorder() const;
     // If the open access would go to an earlier bucket, it goes to a new one instead.
     void DisableReorderForCurrentRendering(UlxBucketEndReason reason);
+    // Whether dispatches may run in front of their bucket's draws at all. The setting can change at any time,
+    // but a context that was made without it has no stream for them.
+    bool MayReorderDispatches() const;
     // Whether the bound compute program may run in front of the draws of that bucket.
     bool CanReorderDispatch(u32 bucketId) const;
     // Whether a dispatch can't stand among the draws of the open access either. A bucket with several views

@@ -59,6 +59,10 @@ void UlxBuckets::DisableReorderForCurrentRendering(UlxBucketEndReason reason) {
     if (CurrentRenderingGoingToReorder()) ForceNewBucketForCurrentRendering(reason);
 }
 
+bool UlxBuckets::MayReorderDispatches() const {
+    return context->settings->dispatchReorderCheck && context->cmdMgr->CmdBuf(UlxCmdBufType::AsyncCompute);
+}
+
 bool UlxBuckets::CanReorderDispatch(u32 bucketId) const {
     const UlxRenderBucket* bucket = Bucket(bucketId);
     if (!bucket || !bucket->begun || bucket->renderMode == UlxRenderMode::Direct ||

@@ -278,4 +278,16 @@ TEST_F(ProfilerTest, SettingsAndPowerNeedAContext) {
     EXPECT_EQ(pvntest::Power().control, 3);
 }
 
+// The context was made without a stream for such dispatches.
+TEST_F(ProfilerTest, DispatchesGoOnWhenTheyMayBeReordered) {
+    EXPECT_TRUE(SERVICE(PokeSetting)(uint32_t(UlxSettingKey::dispatchReorderCheck), "1"));
+    DrawRect(Whole(), kRed);
+    glUseProgram(
+        BuildProgram({{GL_COMPUTE_SHADER, "layout(local_size_x = 1) in; void main() { barrier(); }"}}));
+    glDispatchCompute(1, 1, 1);
+    glMemoryBarrier(GL_FRAMEBUFFER_BARRIER_BIT);
+    DrawRect(Whole(), kGreen);
+    EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+}
+
 }  // namespace
