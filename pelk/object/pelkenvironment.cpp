@@ -60,6 +60,10 @@ constexpr u32 kMostBins = 512;  // of a rendering; each submission takes binsPer
 constexpr u32 kMinTessBufferSizeA = 16;
 constexpr u32 kMinTessBufferSizeB = 1;
 
+// Registers hold the sizes of bins in such units, and no more than this.
+constexpr u32 kBinWidthUnit = 32, kMostBinWidth = 2016;
+constexpr u32 kBinHeightUnit = 16, kMostBinHeight = 2032;
+
 constexpr u32 kLastNullifiedStage = 6;
 
 // Draw-state group 0 can be used only together with these.
@@ -92,6 +96,13 @@ void PelkEnvironment::HwOverrideDefaults(UlxSettings& build) const {
 void PelkEnvironment::HwValidateSettings(UlxSettings& build) const {
     build.tessBufferSizeA = std::max(build.tessBufferSizeA, kMinTessBufferSizeA);
     build.tessBufferSizeB = std::max(build.tessBufferSizeB, kMinTessBufferSizeB);
+
+    for (u32 UlxSettings::* width : {&UlxSettings::binMinWidth, &UlxSettings::binWidthStep})
+        build.*width = UlxAlignUp(std::min(build.*width, kMostBinWidth), kBinWidthUnit);
+    for (u32 UlxSettings::* height : {&UlxSettings::binMinHeight, &UlxSettings::binHeightStep})
+        build.*height = UlxAlignUp(std::min(build.*height, kMostBinHeight), kBinHeightUnit);
+    build.binMaxWidth = std::min(build.binMaxWidth, kMostBinWidth);
+    build.binMaxHeight = std::min(build.binMaxHeight, kMostBinHeight);
 
     // A stage reaches one atomic counter buffer.
     for (u32 UlxSettings::* buffers :

@@ -162,8 +162,9 @@ TEST_F(SettingsTest, ThatCantWorkAreCorrected) {
         u32 value;
     };
     for (const Case& c :
-         {Case{"0x5de6f587=0", &UlxSettings::binWidthStep, 1},
-          {"0x614cb027=0", &UlxSettings::binMinHeight, 1},
+         {Case{"0x5de6f587=0", &UlxSettings::binWidthStep, 32},
+          {"0x614cb027=17", &UlxSettings::binMinHeight, 32},
+          {"0x9afd45e2=-1", &UlxSettings::binMaxWidth, 2016},
           {"0xc8e99a8f=0", &UlxSettings::pboBlitAlignment, 1},
           {"0x410b88c5=5000", &UlxSettings::gmemAlignment, 8192},
           {"0x6632c2fc=16", &UlxSettings::maxColorAttachments, 8},
