@@ -319,8 +319,10 @@ UlxRenderBucket* UlxClearRecorder::BucketInlineClearCmds(u32* before) {
 
 // The state that the clear or its punt has overwritten is written again behind both.
 void UlxClearRecorder::SetInlineClearOccurred() {
+    // The registers tell nothing of state groups that wait for a draw. The static setup drops them all, but a
+    // fill by the 3D engine has written a register of each.
     const BltDirtyState dirty = context->bltLib->Device()->HwGetDirtyState();
-    context->HwInlineBltOccurred(&dirty);
+    context->HwInlineBltOccurred(context->settings->bltStaticSetupFor3dOnly ? &dirty : nullptr);
     u32 before;
     bucket = BucketInlineClearCmds(&before);
 }

@@ -357,4 +357,23 @@ TEST_F(GlTest, TheSettingsCanPaintFreshBackBuffers) {
     EXPECT_TRUE(PixelsAre({8, 8, 16, 16}, kGreen, {255, 0, 255, 255}));
 }
 
+// When the clear comes, no draw has used the vertex buffer since the flush that the read makes.
+TEST_F(GlTest, StateSurvivesTheStaticSetupOfAClear) {
+    Restart({.settings = {{"bltStaticSetupFor3dOnly", 0}}});
+    NewBuffer(GL_ARRAY_BUFFER, std::vector<GLfloat>{-1, -1, 3, -1, -1, 3});
+    glVertexAttribPointer(0, 2, GL_FLOAT, GL_FALSE, 0, nullptr);
+    glEnableVertexAttribArray(0);
+    NewFramebuffer(NewTexture(64, 64, nullptr, GL_RGBA8UI));
+    UseFragmentShader("out uvec4 o; void main() { o = uvec4(1); }");
+    glDrawArrays(GL_TRIANGLES, 0, 3);
+    std::vector<GLuint> pixels(64 * 64 * 4);
+    glReadPixels(0, 0, 64, 64, GL_RGBA_INTEGER, GL_UNSIGNED_INT, pixels.data());
+
+    glBindFramebuffer(GL_FRAMEBUFFER, 0);
+    Clear(kGreen);
+    UseFragmentShader("out vec4 o; void main() { o = vec4(1, 0, 0, 1); }");
+    glDrawArrays(GL_TRIANGLES, 0, 3);
+    EXPECT_TRUE(PixelsAre(Whole(), kRed));
+}
+
 }  // namespace
