@@ -119,5 +119,6 @@ void PelkEnvironment::HwValidateSettings(UlxSettings& build) const {
     if ((build.drawStateGroupMask & kDrawStateGroup0Needs) != kDrawStateGroup0Needs) {
         build.drawStateGroupMask &= ~kDrawStateGroup0;
     }
-    build.asyncComputeStream = false;  // this generation has no stream of its own for it
+    build.asyncComputeStream = false;      // this generation has no stream of its own for it,
+    build.multiLayerFramebuffers = false;  // and renders one view at a time
 }

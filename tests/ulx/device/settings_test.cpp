@@ -205,7 +205,8 @@ TEST_F(SettingsTest, SwitchesChangeOthers) {
                           {"0x9d58bf00=0", &UlxSettings::eglExtExtProtectedContent, false},
                           {"0x2c8cab02=1", &UlxSettings::pboUploadBlit, false},
                           {"0x1429e0e6=1\n0x71e25046=0x40000000", &UlxSettings::gpuScopeCounterLatch, false},
-                          {"0xa60c94eb=1", &UlxSettings::asyncComputeStream, false}}) {
+                          {"0xa60c94eb=1", &UlxSettings::asyncComputeStream, false},
+                          {"0x1de24ee6=1", &UlxSettings::multiLayerFramebuffers, false}}) {
         ASSERT_TRUE(Open(c.config)) << c.config;
         EXPECT_EQ(c.value, Settings().*c.setting) << c.config;
     }
