@@ -36,6 +36,9 @@ constexpr Range kRanges[] = {
     {&UlxSettings::pboBlitAlignment, 1, kAny},
     {&UlxSettings::pboBlitRowAlignment, 1, kAny},
     {&UlxSettings::textureStartOffsetCount, 1, kAny},
+    // Only forcedRenderMode can be none.
+    {&UlxSettings::renderMode, 0, u32(UlxRenderMode::Count) - 1},
+    {&UlxSettings::protectedRenderMode, 0, u32(UlxRenderMode::Count) - 1},
     // A flush takes timestamps for all of these.
     {&UlxSettings::maxBinningPasses, 1, 64},
     {&UlxSettings::maxRenderBuckets, 1, 1024},

@@ -166,6 +166,7 @@ TEST_F(SettingsTest, ThatCantWorkAreCorrected) {
           {"0x614cb027=17", &UlxSettings::binMinHeight, 32},
           {"0x9afd45e2=-1", &UlxSettings::binMaxWidth, 2016},
           {"0xc8e99a8f=0", &UlxSettings::pboBlitAlignment, 1},
+          {"0xcd19168c=3", &UlxSettings::renderMode, 2},
           {"0x410b88c5=5000", &UlxSettings::gmemAlignment, 8192},
           {"0x6632c2fc=16", &UlxSettings::maxColorAttachments, 8},
           {"0x41ccb84f=9", &UlxSettings::maxDrawBuffers, 8},
