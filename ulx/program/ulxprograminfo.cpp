@@ -56,14 +56,13 @@ void ProcessAttributeInfo(const UlxProgramInputTable& inputs, const u32* order, 
 void InitializeAttributeInfo(const UlxSymbolInfo& symbols, const UlxSettings& settings,
                              UlxSymbolMemory* memory, UlxProgramTables* tables) {
     const bool separate = settings.separateBinningVsRecord;
-    const u32* order = nullptr;
-    if (!settings.keepVisibilityStreamInactive) {
-        ProcessAttributeInfo(separate ? symbols.binningInputs : symbols.inputs, nullptr, memory,
-                             &tables->binningAttributes);
-    } else if (separate) {
-        order = AllocateVsSymbolMappingForBs(symbols, memory);
-    }
-    ProcessAttributeInfo(symbols.inputs, order, memory, &tables->attributes);
+    const bool inBinningOrder = separate && settings.keepVisibilityStreamInactive;
+    // Also with keepVisibilityStreamInactive, as a context that was made before has its visibility passes.
+    ProcessAttributeInfo(separate ? symbols.binningInputs : symbols.inputs, nullptr, memory,
+                         &tables->binningAttributes);
+    ProcessAttributeInfo(symbols.inputs,
+                         inBinningOrder ? AllocateVsSymbolMappingForBs(symbols, memory) : nullptr, memory,
+                         &tables->attributes);
 }
 
 void UseSlot(i32 slot, u32* slotCount) {

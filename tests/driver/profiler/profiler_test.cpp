@@ -278,16 +278,21 @@ TEST_F(ProfilerTest, SettingsAndPowerNeedAContext) {
     EXPECT_EQ(pvntest::Power().control, 3);
 }
 
-// The context was made without a stream for such dispatches.
-TEST_F(ProfilerTest, DispatchesGoOnWhenTheyMayBeReordered) {
-    EXPECT_TRUE(SERVICE(PokeSetting)(uint32_t(UlxSettingKey::dispatchReorderCheck), "1"));
-    DrawRect(Whole(), kRed);
-    glUseProgram(
-        BuildProgram({{GL_COMPUTE_SHADER, "layout(local_size_x = 1) in; void main() { barrier(); }"}}));
-    glDispatchCompute(1, 1, 1);
-    glMemoryBarrier(GL_FRAMEBUFFER_BARRIER_BIT);
-    DrawRect(Whole(), kGreen);
-    EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+// A context keeps the streams that it was made with.
+TEST_F(ProfilerTest, SettingsOfTheStreamsChangeInAFrame) {
+    setup.settings = {{"forcedRenderMode", 1}, {"binMaxWidth", 64}};
+    Restart();
+    for (UlxSettingKey key :
+         {UlxSettingKey::dispatchReorderCheck, UlxSettingKey::keepVisibilityStreamInactive}) {
+        Clear(kGreen);
+        EXPECT_TRUE(SERVICE(PokeSetting)(uint32_t(key), "1"));
+        UseFragmentShader("out vec4 o; void main() { o = vec4(1, 0, 0, 1); }");
+        DrawQuad();
+        glUseProgram(
+            BuildProgram({{GL_COMPUTE_SHADER, "layout(local_size_x = 1) in; void main() { barrier(); }"}}));
+        glDispatchCompute(1, 1, 1);
+        EXPECT_TRUE(PixelsAre(Whole(), kRed)) << uint32_t(key);
+    }
 }
 
 }  // namespace
