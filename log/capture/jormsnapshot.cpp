@@ -85,6 +85,7 @@ void JormSnapshot::WriteCurrentState() {
     });
     ExecFuncPerContext([&](const JormContextSnapshot& gl) {
         WriteMakeCurrent(gl.own);
+        WriteEglImages(&gl, true);
         gl.WriteBindingsAndState();
         // A context that nobody has current may be taken by another thread next.
         const auto context = EglDisplay::AcquireOnAnyDisplay<EglContext>(gl.own.context);
@@ -96,9 +97,9 @@ void JormSnapshot::WriteCurrentState() {
     (void)file.EndBlock();
 }
 
-bool JormSnapshot::SelectThread(u32 threadId) {
+bool JormSnapshot::SelectThread(u32 threadId, const JormContextSnapshot* gl) {
     if (logger.threadFilter != 0 && logger.threadFilter != threadId) return false;
-    logger.threadIdOverride = threadId;
+    logger.threadIdOverride = gl ? gl->own.threadId : threadId;
     return true;
 }
 
@@ -227,24 +228,14 @@ void JormSnapshot::WriteEglContext(EGLContext handle, JormContextInfo& info) {
     });
 }
 
-bool JormSnapshot::HasOutlived(EGLContext context) const {
-    return context && !traceInfo.egl.contexts.HasId(context);
-}
-
-template <class Info>
-bool JormSnapshot::Take(Info* info, const JormContextSnapshot* gl) {
-    if (!info || info->written) return false;
-    if (HasOutlived(info->context) ? !gl : info->context != ContextOf(gl)) return false;
-    if (!SelectThread(info->threadId)) return false;
-    // The thread that has made it may have no context any more.
-    if (gl) logger.threadIdOverride = gl->own.threadId;
-    return info->written = true;
-}
-
 void JormSnapshot::WriteEglSyncs(const JormContextSnapshot* gl) {
     for (const auto& entry : traceInfo.egl.syncs) {
-        const JormSyncInfo* info = entry.value;
-        if (!Take(entry.value, gl)) continue;
+        JormSyncInfo* info = entry.value;
+        if (!info || info->written) continue;
+        const bool hasOutlived = info->context && !traceInfo.egl.contexts.HasId(info->context);
+        if (hasOutlived ? !gl : info->context != ContextOf(gl)) continue;
+        if (!SelectThread(info->threadId, gl)) continue;
+        info->written = true;
         RecordCall(info->call, entry.handle, [&](UlxLogParameterStream& stream) {
             stream.WriteIdVoidPtr(kUlxLogIn, info->display);
             stream.WriteUInt32(kUlxLogIn, info->type);
@@ -265,14 +256,13 @@ void JormSnapshot::WriteEglSignals() {
     }
 }
 
-void JormSnapshot::WriteEglImages(const JormContextSnapshot* gl) {
+void JormSnapshot::WriteEglImages(const JormContextSnapshot* gl, bool ofCopies) {
     for (const auto& entry : traceInfo.egl.images) {
-        const JormImageInfo* info = entry.value;
-        // Only what shows it has the pixels of a destroyed one.
-        if (gl && info && info->destroyDeferred && HasOutlived(info->context) && !gl->Shows(entry.handle))
-            continue;
-        if (!Take(entry.value, gl)) continue;
-        const GLuint texture = gl ? gl->WriteEglImageSource(entry.handle, *info) : 0;
+        JormImageInfo* info = entry.value;
+        if (!info || info->written || !gl != !info->context || !SelectThread(info->threadId, gl)) continue;
+        const GLuint texture = ofCopies ? gl->WriteCopyOf(entry.handle) : 0;
+        if (gl && texture == 0 && !gl->HasSourceOf(*info)) continue;
+        info->written = true;
         RecordCall(UlxLogCall::EglCreateImage, entry.handle, [&](UlxLogParameterStream& stream) {
             stream.WriteIdVoidPtr(kUlxLogIn, info->display);
             stream.WriteIdVoidPtr(kUlxLogIn, ContextOf(gl));

@@ -55,8 +55,9 @@ public:
 private:
     class CallRecord;
 
-    // Whether objects of the thread are to be written; if so, the next records carry its id.
-    bool SelectThread(u32 threadId);
+    // Whether objects of the thread are to be written. If so, the next records carry its id, or that of the
+    // context's thread, as their maker may have no context any more.
+    bool SelectThread(u32 threadId, const JormContextSnapshot* gl = nullptr);
     // Calls write(JormContextSnapshot&) for each context that is to be written, as its thread.
     template <class Write>
     void ExecFuncPerContext(const Write& write);
@@ -66,13 +67,11 @@ private:
     void WriteEglSurfaces();
     void WriteEglContexts();
     void WriteEglContext(EGLContext handle, JormContextInfo& info);
-    // Whether the context that an image or sync was made with is gone. Then another one brings them along.
-    bool HasOutlived(EGLContext context) const;
-    // Whether the image or sync is to be written now: with this context, or, for null, without any.
-    template <class Info>
-    bool Take(Info* info, const JormContextSnapshot* gl);
+    // Those of the context, or for null those without one. If theirs is gone, another one brings them along.
     void WriteEglSyncs(const JormContextSnapshot* gl);
-    void WriteEglImages(const JormContextSnapshot* gl);
+    // Without a context, those that need none; then those whose sources its share group has. The rest are
+    // made of copies, by whoever has their pixels.
+    void WriteEglImages(const JormContextSnapshot* gl, bool ofCopies = false);
     void WriteDeferDestroyImage() const;
     void WriteEglSignals();
 
@@ -119,11 +118,11 @@ public:
     void WriteBindingsAndState() const;
 
     void WriteObjectPtrLabel(const void* handle) const;
-    // What an EGL image was made of may be gone, or have other storage by now. Then this writes a texture
-    // with the image's pixels, to be used in its place, and returns its name; else 0.
-    GLuint WriteEglImageSource(EGLImageKHR image, const JormImageInfo& info) const;
-    // Whether a texture or renderbuffer of the share group shows it.
-    bool Shows(EGLImageKHR image) const;
+    // Whether the share group still has what the EGL image was made of, so that a replay can make it, too.
+    bool HasSourceOf(const JormImageInfo& image) const;
+    // A texture with the pixels of an EGL image that exists, or that the share group shows. Returns its name;
+    // 0 without pixels.
+    GLuint WriteCopyOf(EGLImageKHR image) const;
 
     UlxLogContextTraceInfo& own;
 

@@ -127,9 +127,9 @@ JormTexSubResInfo UploadOf(GLenum target, const UlxTextureObject& texture, const
             .type = UploadType(image)};
 }
 
-bool HasMemoryOf(const UlxResource& resource, const UlxResource& other) {
+bool HasMemory(const UlxResource& resource, const UlxGfxMem* memory) {
     for (u32 slot = 0; slot < resource.slotCount; ++slot) {
-        if (resource.GfxMem(slot) == other.GfxMem(0)) return true;
+        if (resource.GfxMem(slot) == memory) return true;
     }
     return false;
 }
@@ -284,26 +284,29 @@ void JormContextSnapshot::WriteGlEglImageTextures() const {
     }
 }
 
-GLuint JormContextSnapshot::WriteEglImageSource(EGLImageKHR image, const JormImageInfo& info) const {
-    if (!own.shared || info.target == EGL_NATIVE_BUFFER_ANDROID) return 0;
+bool JormContextSnapshot::HasSourceOf(const JormImageInfo& image) const {
+    if (image.target == EGL_NATIVE_BUFFER_ANDROID) return true;
+    if (!own.shared) return false;
     const UlxShareGroup& group = *context->shareGroup;
-    const GLuint name = GLuint(reinterpret_cast<std::uintptr_t>(info.buffer));
-    const auto texture = group.textures->Acquire<UlxTextureObject>(context, name);
-    const auto renderbuffer = group.renderbuffers->Acquire<UlxRenderbufferObject>(context, name);
-    // By now the name may be that of what shows an image. That has no storage yet when a replay makes images.
-    const auto showsImage = [&](auto& table) {
+    const GLuint name = GLuint(reinterpret_cast<std::uintptr_t>(image.buffer));
+    // What shows an image itself has no storage yet when a replay makes images.
+    const auto hasMemory = [&](auto& table, const UlxResource* source) {
         const auto* object = table.GetInfo(name);
-        return object && object->eglImage;
+        return source && !(object && object->eglImage) && HasMemory(*source, image.memory);
     };
-    const UlxResource* source = nullptr;
-    if (info.target == EGL_GL_RENDERBUFFER_KHR) {
-        source = renderbuffer && !showsImage(own.shared->renderbuffers) ? renderbuffer->resource : nullptr;
-    } else if (texture && texture->resource && !showsImage(own.shared->textures) &&
-               // A level may have come since that no image can be made beside.
-               (texture->IsConsistent(nullptr) || texture->resource->HasSingleMipLevel())) {
-        source = texture->resource;
+    if (image.target == EGL_GL_RENDERBUFFER_KHR) {
+        const auto renderbuffer = group.renderbuffers->Acquire<UlxRenderbufferObject>(context, name);
+        return renderbuffer && hasMemory(own.shared->renderbuffers, renderbuffer->resource);
     }
+    const auto texture = group.textures->Acquire<UlxTextureObject>(context, name);
+    return texture && hasMemory(own.shared->textures, texture->resource) &&
+           // A level may have come since that no image can be made beside.
+           (texture->IsConsistent(nullptr) || texture->resource->HasSingleMipLevel());
+}
 
+GLuint JormContextSnapshot::WriteCopyOf(EGLImageKHR image) const {
+    if (!own.shared) return 0;
+    const UlxShareGroup& group = *context->shareGroup;
     // The application may have destroyed the image itself.
     const EglRef<EglImage> alive = EglDisplay::AcquireOnAnyDisplay<EglImage>(image);
     const auto shownTexture =
@@ -314,16 +317,11 @@ GLuint JormContextSnapshot::WriteEglImageSource(EGLImageKHR image, const JormIma
                           : shownRenderbuffer ? shownRenderbuffer->resource
                           : alive             ? alive->GetResource()
                                               : nullptr;
-    if (!pixels || !pixels->SubResource(0) || (source && HasMemoryOf(*source, *pixels))) return 0;
+    if (!pixels || !pixels->SubResource(0)) return 0;
     const GLuint copy = snapshot.GetSpareName(pixels).name;
     const bool isWritten = WriteCopyTexture(copy, pixels);
     Record::GlBindTexture(dispatch, GL_TEXTURE_2D, 0);
     return isWritten ? copy : 0;
-}
-
-bool JormContextSnapshot::Shows(EGLImageKHR image) const {
-    return own.shared &&
-           (NameShowing(own.shared->textures, image) || NameShowing(own.shared->renderbuffers, image));
 }
 
 void JormContextSnapshot::WriteTextureStates(GLenum target, const UlxTextureObject& texture) const {

@@ -14,6 +14,8 @@
 #include "ulx/context/ulxobjectqueries.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/egl/eglapi.h"
+#include "ulx/egl/egldisplay.h"
+#include "ulx/egl/eglimage.h"
 #include "ulx/entry/ulxdispatch.h"
 #include "ulx/object/ulxrenderbuffer.h"
 #include "ulx/object/ulxtransformfeedback.h"
@@ -630,6 +632,8 @@ void CreateImage(const JormTracedCall& call) {
     image->context = call.params[1].Pointer();
     image->target = call.params[2].UInt();
     image->buffer = call.params[3].Pointer();
+    const EglRef<EglImage> made = EglDisplay::AcquireOnAnyDisplay<EglImage>(call.params[5].Pointer());
+    image->memory = made ? made->PeekResource()->GfxMem(0) : nullptr;
 }
 
 void DestroyImage(const JormTracedCall& call) {

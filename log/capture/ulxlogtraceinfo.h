@@ -8,6 +8,7 @@
 #include "ulx/program/ulxshadersource.h"
 
 class UlxContext;
+class UlxGfxMem;
 struct UlxDispatch;
 struct UlxSubResource;
 
@@ -82,8 +83,9 @@ struct JormImageInfo : JormEglObjectInfo {
     EGLContext context = EGL_NO_CONTEXT;
     EGLenum target = 0;
     EGLClientBuffer buffer = nullptr;
-    u32 showing = 0;               // the textures and renderbuffers that show it
-    bool destroyDeferred = false;  // the application has destroyed it, but these still need the record
+    const UlxGfxMem* memory = nullptr;  // tells what it was made of from what has that name by now
+    u32 showing = 0;                    // the textures and renderbuffers that show it
+    bool destroyDeferred = false;       // the application has destroyed it, but these still need the record
 };
 
 struct JormSyncInfo : JormEglObjectInfo {

@@ -20,6 +20,7 @@ public:
 
     // Never null. The image keeps the calling thread's context alive from now on, as its latest user.
     UlxResource* GetResource();
+    const UlxResource* PeekResource() const { return resource; }  // without becoming a user
     virtual u32 GetLayerCount() const { return 1; }
     bool IsProtected() const { return isProtected; }
     virtual EGLClientBuffer GetNativeBufferFromImage() const { return nullptr; }

@@ -889,24 +889,32 @@ TEST_F(SnapshotTest, AnEglImageStaysAsLongAsATextureShowsIt) {
     EXPECT_EQ(file.Calls(GlObjectLabelKHR).at(0).Skip(3).Tagged().data, "source");
 }
 
-// The name of the source has gone to another texture, and the image itself is destroyed.
+// The name of the source has gone to another texture, the image itself is destroyed, and only another share
+// group shows it. Of the second image only the context is gone.
 TEST_F(SnapshotTest, AnEglImageOutlivesWhatItWasMadeOf) {
     const CaptureFile file = CaptureSecondFrame([&] {
         const Rgba pixels[] = {kRed, kGreen, kBlue, kYellow};
         const GLuint source = NewTexture(2, 2, pixels);
-        const EGLImageKHR image = eglCreateImageKHR(display, context, EGL_GL_TEXTURE_2D_KHR,
-                                                    EGLClientBuffer(uintptr_t(source)), nullptr);
+        const auto imageOf = [&](EGLContext maker, GLuint texture) {
+            return eglCreateImageKHR(display, maker, EGL_GL_TEXTURE_2D_KHR,
+                                     EGLClientBuffer(uintptr_t(texture)), nullptr);
+        };
+        const EGLImageKHR image = imageOf(context, source);
+        const EGLContext loader = NewContext(context);
+        imageOf(loader, NewTexture(1, 1));
+        eglDestroyContext(display, loader);
+        MakeCurrent(NewContext());
         NewEmptyTexture(GL_TEXTURE_2D);
         glEGLImageTargetTexture2DOES(GL_TEXTURE_2D, image);
         EXPECT_TRUE(eglDestroyImageKHR(display, image));
+        MakeCurrent(context, surface);
         glDeleteTextures(1, &source);
         glBindTexture(GL_TEXTURE_2D, source);
         glTexStorage2D(GL_TEXTURE_2D, 1, GL_RGBA8, 2, 2);
     });
-    const GLuint madeOf = file.Calls(EglCreateImage).at(0).Skip(3).U32();
-    const auto names = file.Calls(GlGenTextures);
-    ASSERT_EQ(names.size(), 3u);
-    EXPECT_EQ(CaptureCursor(names[2]).Skip(1).Tagged().As<GLuint>(), std::vector{madeOf});
+    EXPECT_EQ(file.Calls(EglCreateImage).at(0).Skip(3).U32(), 2u);
+    const GLuint madeOf = file.Calls(EglCreateImage).at(1).Skip(3).U32();
+    EXPECT_EQ(file.Calls(GlGenTextures).back().Skip(1).Tagged().As<GLuint>(), std::vector{madeOf});
     EXPECT_EQ(file.Calls(GlTexSubImage2D).back().Skip(8).Tagged(1).As<Rgba>(),
               (std::vector{kRed, kGreen, kBlue, kYellow}));
 }
@@ -973,8 +981,8 @@ TEST_F(SnapshotTest, ImagesAndFencesOutliveTheirContext) {
     });
     EXPECT_EQ(Sequence(file, {EglCreateContext, EglMakeCurrent, EglCreateSync, EglCreateImage,
                               GlEGLImageTargetRenderbufferStorageOES, EglDestroyImage}),
-              (std::vector{EglCreateContext, EglMakeCurrent, EglCreateSync, EglCreateSync, EglCreateImage,
-                           EglCreateImage, EglMakeCurrent, GlEGLImageTargetRenderbufferStorageOES,
+              (std::vector{EglCreateContext, EglMakeCurrent, EglCreateSync, EglCreateSync, EglMakeCurrent,
+                           EglCreateImage, EglCreateImage, GlEGLImageTargetRenderbufferStorageOES,
                            EglDestroyImage}));
     std::map<uint32_t, Rgba> pixels;  // by image
     CaptureCursor maker = file.Calls(EglCreateContext).at(0).Skip(3);
