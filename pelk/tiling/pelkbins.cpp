@@ -62,8 +62,12 @@ bool IsConditional(const UlxSettings& settings, const UlxBinVisit& visit, Kind k
     if (visit.mode != Mode::HwVizBinning || !settings.conditionalBinStores ||
         (load && !settings.conditionalBinLoads))
         return false;
-    const auto [color, depthStencil] =
-        visit.bucket->renderingLayout->GetColorAndDsMasks(visit.bucket->transfers.changedEverywhere);
+    const UlxRenderBucket& bucket = *visit.bucket;
+    const UlxRenderingLayout& layout = *bucket.renderingLayout;
+    u32 changed = bucket.transfers.changedEverywhere;
+    if (UlxRectsOverlap(bucket.heuristics.clearedArea, visit.bin.rect))
+        changed |= layout.ConvertSurfacesMask(bucket.Cleared());
+    const auto [color, depthStencil] = layout.GetColorAndDsMasks(changed);
     return (kind == Kind::Color ? color : depthStencil) == 0;
 }
 

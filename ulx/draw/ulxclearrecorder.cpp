@@ -309,7 +309,11 @@ UlxRenderBucket* UlxClearRecorder::BucketInlineClearCmds(u32* before) {
     const u32 position = earlier ? earlier->RenderListPosition() : 0;
 
     buckets.recorded = (buckets.recorded | UlxRecorded::kInlineClear) & ~UlxRecorded::kDispatchLast;
-    buckets.params.heuristics.flags |= PuntFlagsOf(framebuffer, unbucketed);
+    UlxPuntHeuristics& heuristics = buckets.params.heuristics;
+    heuristics.flags |= PuntFlagsOf(framebuffer, unbucketed);
+    // Windows may be turned, and tiled regions have rules of their own for what is loaded and stored.
+    const bool isConfined = !framebuffer.IsDefault() && !context->tiledRegion->IsActive();
+    heuristics.clearedArea = UlxBoundingRect(heuristics.clearedArea, isConfined ? fill.rect : kUlxAllPixels);
     framebuffer.active |= std::exchange(unbucketed, 0);
     context->cmdMgr->ConfirmVizAndRenderEntries();
     UlxRenderBucket* taker = buckets.BucketRenderingCmds(false);

@@ -181,12 +181,9 @@ void AddSaturating(u32& sum, u64 value) {
 bool MayTouchAllBins(const UlxContext& context) {
     const UlxApiState& api = context.api;
     if (api.drawFramebuffer->IsDefault() || context.tiledRegion->IsActive()) return true;
-    // What a narrow last bin costs isn't worth a visibility pass.
-    const UlxRenderingLayout& layout = *api.drawFramebuffer->renderingLayouts[0];
-    const i32 binWidth = i32(layout.binning.binWidth), binHeight = i32(layout.binning.binHeight);
     const auto reaches = [&](const UlxWindowBox& box) {
-        return box.left < binWidth && box.right > i32(layout.width) - binWidth && box.bottom < binHeight &&
-               box.top > i32(layout.height) - binHeight;
+        return api.drawFramebuffer->renderingLayouts[0]->ReachesAllBins(
+            {box.left, box.bottom, box.right, box.top});
     };
     return reaches(api.viewport) && (!api.scissorTest || reaches(api.scissor));
 }

@@ -214,9 +214,7 @@ UlxStatus UlxPassTransfers::Decide(UlxContext* context, UlxRenderBucket* bucket)
     load = NeedsBinningLoad(context, bucket, store);
     ULX_TRY(SettleDeferredSurfaces(context, bucket, this));
 
-    changedEverywhere =
-        SurfacesWhere(*bucket, [](const UlxPassSurface& surface, u32) { return surface.cleared != 0; });
-    if (loadsPreservedContents) changedEverywhere |= layout.GetColorAndDsMasks(layout.AllSurfaces()).color;
+    changedEverywhere = loadsPreservedContents ? layout.GetColorAndDsMasks(layout.AllSurfaces()).color : 0;
     SettleSamples(context, bucket, this);
     return UlxStatus::Ok;
 }

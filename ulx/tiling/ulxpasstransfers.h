@@ -26,7 +26,7 @@ struct UlxPassTransfers {
     // beside that.
     u32 loadedSamples = 0;
     u32 storedSamples = 0;
-    // Surfaces that change even where nothing is drawn, so that no bin may be passed over.
+    // Surfaces that change even where nothing is drawn or cleared, so that no bin may be passed over.
     u32 changedEverywhere = 0;
     // The 3D pipe loads what the resolve engine stores, so it has to load the pixels up to the store's grid.
     bool alignedLoads = false;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ulx/util/ulxbitfield.h"
+#include "ulx/util/ulxrect.h"
 
 // What is known of recorded commands. UlxBuckets has it: for all that is recorded, for the open access to a
 // framebuffer, and for each render bucket.
@@ -85,6 +86,7 @@ struct UlxPuntHeuristics {
     u32 texturedVertices = 0;
     u32 textureSampleInstructions = 0;
     u32 textureSamplesInLoop = 0;
+    UlxRect clearedArea = kUlxNoPixels;  // around the inline clears
 };
 
 // What else an access or a bucket holds, for those that write its surroundings or reorder it.

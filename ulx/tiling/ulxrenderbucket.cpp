@@ -54,6 +54,7 @@ void UpdateHeuristics(UlxPuntHeuristics* total, const UlxPuntHeuristics& added) 
           &H::texturedVertices, &H::textureSampleInstructions, &H::textureSamplesInLoop}) {
         total->*counter += std::min(added.*counter, UINT32_MAX - total->*counter);
     }
+    total->clearedArea = UlxBoundingRect(total->clearedArea, added.clearedArea);
 }
 
 // The attachments that are covered by one of their regions.

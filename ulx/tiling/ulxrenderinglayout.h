@@ -129,6 +129,14 @@ struct UlxRenderingLayout {
     bool valid;  // it describes the framebuffer as it is now; UlxFramebufferObject::Invalidate clears this
     UlxBinningLayout binning;
 
+    // Whether the pixels reach from the first bins to the last ones. What a narrow last bin costs isn't worth
+    // a visibility pass.
+    bool ReachesAllBins(const UlxRect& pixels) const {
+        const i32 binWidth = i32(binning.binWidth), binHeight = i32(binning.binHeight);
+        return pixels.left < binWidth && pixels.right > i32(width) - binWidth && pixels.top < binHeight &&
+               pixels.bottom > i32(height) - binHeight;
+    }
+
     u32 DepthSurface() const { return surfaceForSlot[kUlxDepthPoint]; }
     u32 StencilSurface() const { return surfaceForSlot[kUlxStencilPoint]; }
     u32 AllSurfaces() const { return (1u << surfaceCount) - 1; }

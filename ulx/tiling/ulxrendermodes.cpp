@@ -93,8 +93,10 @@ UlxFlushMode WeighWork(const UlxContext& context, const UlxRenderingLayout& layo
     const UlxSettings& settings = *context.settings;
     const bool clearsInGmem = work.flags.Has(kInlineClear) && !work.flags.Has(kClearPunt);
     const bool staysBinned = clearsInGmem || work.flags.Has(kAttachedObject | kFoveated);
+    const bool clearsWidely = work.flags.Has(kInlineClear) && layout.ReachesAllBins(work.clearedArea);
     if (work.draws == 0) {
-        if (clearsInGmem || work.flags.Has(kAttachedObject)) return {Mode::Binning, Reason::InlineClear};
+        if (clearsInGmem || work.flags.Has(kAttachedObject))
+            return {clearsWidely ? Mode::Binning : mode, Reason::InlineClear};
         return {staysBinned ? Mode::Binning : Mode::Direct, Reason::NoDraws};
     }
 
@@ -123,9 +125,9 @@ UlxFlushMode WeighWork(const UlxContext& context, const UlxRenderingLayout& layo
         if (cost / work.draws < settings.lowSamplesPerDrawLimit)
             return {Mode::Direct, Reason::LowVertexOrBinCount};
     }
-    // A quad mostly touches all bins, and a clear does. Otherwise the others needn't be loaded and stored.
+    // A quad mostly touches all bins. Otherwise the others needn't be loaded and stored.
     const bool touchesAll =
-        work.vertices <= UlxPuntHeuristics::kQuad && (work.wideDraws != 0 || work.flags.Has(kInlineClear));
+        work.vertices <= UlxPuntHeuristics::kQuad && (work.wideDraws != 0 || clearsWidely);
     if (oneBin || touchesAll) return {Mode::Binning, Reason::LowVertexOrBinCount};
     return {mode, Reason::Default};
 }

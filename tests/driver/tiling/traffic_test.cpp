@@ -204,27 +204,40 @@ TEST_F(GlTest, QueriedDrawsFindTheDepthThatTheyTest) {
 }
 
 // As in an atlas, or under a brush.
-TEST_F(GlTest, AQuadThatIsConfinedLeavesTheOtherBinsInMemory) {
+TEST_F(GlTest, WhatIsConfinedLeavesTheOtherBinsInMemory) {
     constexpr int kSize = 1024;
     constexpr GlRect kPart = {600, 500, 64, 64};
     NewFramebuffer(NewTexture(kSize, kSize));
     UseFragmentShader("out vec4 color; void main() { color = vec4(1, 0, 0, 1); }");
-    for (const bool byScissor : {false, true}) {
+    const struct {
+        const char* name;
+        bool scissor, clear;
+        int quads;
+    } kCases[] = {
+        {"viewport", false, false, 1},
+        {"scissor", true, false, 1},
+        {"clear", true, true, 0},
+        {"clear, quad", true, true, 1},
+        {"clear, several quads", true, true, 3},
+    };
+    for (const auto& each : kCases) {
+        SCOPED_TRACE(each.name);
         glViewport(0, 0, kSize, kSize);
         Clear(kBlue);
         glFinish();
         pvntest::TakeTraffic();
-        if (byScissor) {
+        if (each.scissor) {
             glEnable(GL_SCISSOR_TEST);
             glScissor(kPart.x, kPart.y, kPart.width, kPart.height);
         } else {
             glViewport(kPart.x, kPart.y, kPart.width, kPart.height);
         }
-        DrawQuad();
+        if (each.clear) Clear(kRed);
+        for (int i = 0; i < each.quads; ++i) DrawQuad();
         glDisable(GL_SCISSOR_TEST);
         glFinish();
         const pvntest::Traffic traffic = pvntest::TakeTraffic();
-        EXPECT_LE(traffic.loaded + traffic.stored, 2u * kSize * kSize) << byScissor;  // a quarter
+        EXPECT_LE(traffic.loaded + traffic.stored, 2u * kSize * kSize);  // a quarter
         EXPECT_TRUE(PixelsAre(kPart, kRed));
         const std::vector<Rgba> pixels = ReadPixels({0, 0, kSize, kSize});
         EXPECT_EQ(std::ranges::count(pixels, kBlue), kSize * kSize - kPart.width * kPart.height);
