@@ -431,7 +431,7 @@ bool UlxGfxMem::IsFree(UlxContext* context, const UlxMemRange& bytes) const {
     if (!external && u64(baseOffset) + bytes.start >= store->writtenEnd) return true;
     if (!IsBusy(context)) return true;
     const UlxGfxReference* reference = context->cmdMgr->FindReference(store);
-    return reference && !UlxHas(reference->access, UlxAccessType::Write) && !reference->read.Overlap(bytes) &&
+    return reference && !UlxHas(reference->access, UlxAccessType::Write) && !reference->MayRead(bytes) &&
            !store->IsUsedByOthers(context) &&
            !UlxIsInUse(context->cmdMgr->TimestampStatus(reference->usedBefore, false));
 }
@@ -493,10 +493,13 @@ bool UlxGfxMem::IsWrittenInFront(UlxContext* context) const {
     return reference && reference->writtenInFront;
 }
 
+void UlxGfxMem::NoteUpdateAmongDraws() {
+    store->updatedAmongDraws = true;
+}
+
 bool UlxGfxMem::IsReadByBuckets(UlxContext* context, const UlxMemRange& bytes) const {
     UlxGfxReference* reference = context->cmdMgr->FindReference(store);
-    return reference && reference->readers.LatestId() != kUlxInvalidBucketId &&
-           reference->read.Overlap(bytes);
+    return reference && reference->readers.LatestId() != kUlxInvalidBucketId && reference->MayRead(bytes);
 }
 
 bool UlxGfxMem::IsReadAsyncOnlyCurrentContext(UlxContext* context, UlxAccessType which) const {

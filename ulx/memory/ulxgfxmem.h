@@ -279,6 +279,8 @@ public:
     bool IsReadByUnbucketedCommands(UlxContext* context) const;
     // Whether commands write it that run in front of all buckets.
     bool IsWrittenInFront(UlxContext* context) const;
+    // From now on it is known block by block what recorded commands read, unless they do so already.
+    void NoteUpdateAmongDraws();
     // Whether a render bucket reads any of these bytes.
     bool IsReadByBuckets(UlxContext* context, const UlxMemRange& bytes = {}) const;
     // Whether no render bucket reads (writes) it: only commands beside them do, or none at all.

@@ -115,6 +115,7 @@ void UlxMemStore::Reuse(UlxMemType newType, u32 newKernelFlags) {
     useCount = latest = 0;
     soleUser = kNoUser;
     writtenEnd = 0;
+    updatedAmongDraws = false;
 }
 
 void UlxMemStore::Describe(const char* text) {

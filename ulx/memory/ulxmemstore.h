@@ -68,6 +68,8 @@ public:
         while (before < end && !writtenEnd.compare_exchange_weak(before, end)) {
         }
     }
+    // Parts of it are updated among draws, which read others: see UlxReadBlocks.
+    std::atomic<bool> updatedAmongDraws = false;
     u32 kernelFlags = 0;
     UlxMemType type;
     bool external = false;

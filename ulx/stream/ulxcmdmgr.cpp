@@ -308,6 +308,8 @@ UlxGfxReference* UlxCmdMgr::AddReference(UlxMemStore* store) {
     if (!reference) return nullptr;
     store->IncRefCount();
     reference->usedBefore = store->LatestUse(context, UlxAccessType::ReadWrite);
+    if (store->updatedAmongDraws && store->memory.size >= UlxReadBlocks::kLeastSize)
+        reference->readBlocks = new (std::nothrow) UlxReadBlocks(store->memory.size);
     return reference;
 }
 
@@ -325,7 +327,7 @@ void UlxCmdMgr::GfxMemReferenced(UlxGfxMem* memory, UlxAccessType access, const 
     } else {
         reference->record = record;
     }
-    reference->read.Add(read);
+    reference->AddRead(read);
 }
 
 bool UlxCmdMgr::HoldMemory(UlxGfxMem* memory, bool forCpu) {
@@ -405,6 +407,7 @@ void UlxCmdMgr::ReleaseReferences() {
         const bool open = reference.record == record;
         reference.readers.StartAnew(open ? bucketReference : nullptr);
         reference.writers.StartAnew(open ? bucketReference : nullptr);
+        if (!open) delete std::exchange(reference.readBlocks, nullptr);
         if (!open && reference.heldIn != record) {
             reference.store->DecRefCount(context);
             return false;

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <algorithm>
+#include <bit>
+
 #include "ulx/memory/ulxgfxmem.h"
 
 class UlxBucketIdReference;
@@ -42,6 +45,46 @@ struct UlxReadBytes {
     bool Overlap(const UlxMemRange& bytes) const { return latest.Overlaps(bytes) || earlier.Overlaps(bytes); }
 };
 
+// The same in blocks, for a buffer whose parts an application updates among its draws, in any order.
+class UlxReadBlocks {
+public:
+    // A smaller buffer is copied in less time than it takes to know better.
+    static constexpr u64 kLeastSize = 16384;
+
+    explicit UlxReadBlocks(u64 size)
+        : shift(std::max(int(std::bit_width(size - 1)) - kMostBits, kLeastShift)) {}
+    void Add(const UlxMemRange& read) {
+        AnyWord(read, [&](u32 word, u64 mask) {
+            words[word] |= mask;
+            return false;
+        });
+    }
+    bool Overlap(const UlxMemRange& bytes) const {
+        return AnyWord(bytes, [&](u32 word, u64 mask) { return (words[word] & mask) != 0; });
+    }
+
+private:
+    static constexpr int kMostBits = 12, kLeastShift = 8;  // uniform blocks begin at multiples of 256 bytes
+    static constexpr u32 kLast = (1u << kMostBits) - 1;
+
+    // Whether visit(word, mask) is true for any word that the range has bits in.
+    template <class Visit>
+    bool AnyWord(const UlxMemRange& range, const Visit& visit) const {
+        if (range.start >= range.end) return false;
+        const u32 first = std::min(range.start >> shift, kLast);
+        const u32 last = std::min((range.end - 1) >> shift, kLast);
+        for (u32 word = first / 64; word <= last / 64; ++word) {
+            const u64 from = word == first / 64 ? ~u64(0) << first % 64 : ~u64(0);
+            const u64 to = word == last / 64 ? ~u64(0) >> (63 - last % 64) : ~u64(0);
+            if (visit(word, from & to)) return true;
+        }
+        return false;
+    }
+
+    int shift;
+    u64 words[(kLast + 1) / 64] = {};
+};
+
 // What the recorded commands do with a block of memory.
 struct UlxGfxReference {
     UlxMemStore* store = nullptr;                // the reference is one of its holders
@@ -55,7 +98,16 @@ struct UlxGfxReference {
     bool addressKnown = false;    // to commands that may not say so any more
     UlxLatestBuckets readers;
     UlxLatestBuckets writers;
+    UlxReadBlocks* readBlocks = nullptr;  // owned; null where `read` will do
 
+    void AddRead(const UlxMemRange& bytes) {
+        read.Add(bytes);
+        if (readBlocks) [[unlikely]]
+            readBlocks->Add(bytes);
+    }
+    bool MayRead(const UlxMemRange& bytes) const {
+        return read.Overlap(bytes) && (!readBlocks || readBlocks->Overlap(bytes));
+    }
     UlxLatestBuckets& Buckets(UlxAccessType wanted) {
         return UlxHas(wanted, UlxAccessType::Write) ? writers : readers;
     }

@@ -170,7 +170,10 @@ UlxStatus UpdateBuffer(UlxContext* context, UlxResource* buffer, const UlxBox& b
     const bool isForGpu = source && MayAwaitOthers(context, *memory);
     const bool isFree = !isForGpu && memory->IsFree(context, buffer->RangeInMemory(bytes));
     const bool isRead = !isFree && IsReadByDraws(context, *buffer, bytes);
-    if (isRead) buffer->habits.NoteUpdateAmongDraws(context->cmdMgr->CurrentTimestamp().id);
+    if (isRead) {
+        buffer->habits.NoteUpdateAmongDraws(context->cmdMgr->CurrentTimestamp().id);
+        memory->NoteUpdateAmongDraws();
+    }
     AllowIndexReads(context, *buffer, bytes);
     if (isFree) return source ? UpdateSubResourceDirect(context, buffer, 0, bytes, *source) : UlxStatus::Ok;
 

@@ -423,6 +423,33 @@ TEST_F(StorageTest, NewGlyphsLeaveTextAsItWas) {
     }
 }
 
+// Each object has a part of one buffer, which is written just before the object is drawn. No draw reads what
+// another one's update writes, whatever their order.
+TEST_F(StorageTest, PartsOfABufferAreUpdatedAmongDrawsInAnyOrder) {
+    constexpr int kObjects = 1000, kPart = 256, kSide = 32;
+    UseFragmentShader(
+        "layout(std140) uniform Object { vec4 value; }; out vec4 color; void main() { color = value; }");
+    NewFramebuffer(NewTexture(kSide, kSide));
+    const GLuint buffer = NewBuffer(GL_UNIFORM_BUFFER, Bytes(kObjects * kPart));
+    const auto blueOf = [](int i) { return uint8_t(i % 256); };
+    glFinish();
+    pvntest::TakeTraffic();
+    for (int i = 0; i < kObjects; ++i) {
+        const int start = i * 617 % kObjects * kPart;
+        const float value[] = {1, 0, blueOf(i) / 255.f, 1};
+        glBufferSubData(GL_UNIFORM_BUFFER, start, sizeof value, value);
+        glBindBufferRange(GL_UNIFORM_BUFFER, 0, buffer, start, sizeof value);
+        glViewport(i % kSide, i / kSide, 1, 1);
+        DrawQuad();
+    }
+    glFinish();
+    const pvntest::Traffic traffic = pvntest::TakeTraffic();
+    EXPECT_LE(traffic.copied, 2u * kObjects * kPart);
+    EXPECT_EQ(traffic.submissions, 1u);
+    for (int i = 0; i < kObjects; ++i)
+        ASSERT_TRUE(PixelsAre({i % kSide, i / kSide, 1, 1}, {255, 0, blueOf(i), 255})) << i;
+}
+
 // The first read gives a buffer other memory. What the pixels replace isn't copied there.
 TEST_F(StorageTest, AReadIntoABufferCopiesOnlyWhatStays) {
     constexpr int kSide = 512, kBytes = kSide * kSide * 4, kPart = kBytes / 4;
