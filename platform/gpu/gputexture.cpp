@@ -155,6 +155,7 @@ Texture::Texture(Machine& machine, Stage stage, uint32_t slot) : machine(machine
     } catch (const NotExecuted& work) {
         machine.LeaveOut(work.what);
     }
+    keptPositions.fill(~uint64_t(0));
     levels.resize(Bits(descriptor[0], 16, 4) + 1);
     if (codec) LayOutLevels();
 }
@@ -267,19 +268,13 @@ const Texel& Texture::ReadTexel(uint32_t level, int x, int y, int z, uint32_t sa
         return block[(z % depth * height + y % height) * width + x % width];
     }
 
-    // A name is a position, with the lowest 12 bits of the count of stores in front.
-    if (keptSince != machine.stores >> 12) {
-        keptNames.fill(kNothing);
-        keptSince = machine.stores >> 12;
+    const uint64_t slice = z << 7 | level << 3 | sample, position = slice << 30 | uint64_t(y) << 15 | x;
+    const uint32_t place = (x + 259 * y + 73 * slice) % kept.size();
+    if (keptPositions[place] != position || kept[place].stores != machine.stores || isOwnTarget) {
+        kept[place] = {machine.stores, Slice(levels[level], z).Read(x, y, sample)};
+        keptPositions[place] = position;
     }
-    const uint64_t slice = z << 7 | level << 3 | sample;
-    const uint64_t name = machine.stores << 52 | slice << 30 | uint64_t(y) << 15 | x;
-    const uint32_t place = (x + 259 * y + 73 * slice) % kKept;
-    if (keptNames[place] != name) {
-        keptTexels[place] = Slice(levels[level], z).Read(x, y, sample);
-        keptNames[place] = isOwnTarget ? kNothing : name;
-    }
-    return keptTexels[place];
+    return kept[place].texel;
 }
 
 Texel Texture::Swizzle(const Texel& texel) const {

@@ -87,12 +87,13 @@ private:
 
     // The last texels that were read stay decoded, each in the place that its position gives it, until a
     // shader stores anything. Blocks stay, as no shader stores into them.
-    static constexpr uint32_t kKept = 1024;
-    static constexpr uint64_t kNothing = ~uint64_t(0);
-    std::array<uint64_t, kKept> keptNames;
-    std::array<Texel, kKept> keptTexels;
-    uint64_t keptSince = kNothing;  // by the count of stores
-    bool isOwnTarget = false;       // of the draw, whose pixels change: nothing is kept
+    struct KeptTexel {
+        uint64_t stores;  // by shaders until it was read
+        Texel texel;
+    };
+    std::array<KeptTexel, 1024> kept;
+    std::array<uint64_t, 1024> keptPositions;  // of those; apart, as each draw has to clear them
+    bool isOwnTarget = false;                  // of the draw, whose pixels change: each is read anew
 };
 
 // A storage slot as an image. Images are linear.
