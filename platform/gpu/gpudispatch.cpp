@@ -17,9 +17,8 @@ void Dispatch(Machine& machine, const std::array<uint32_t, 3>& workGroups) {
         shader.Flags() & kKestrixCodeBarriers ? count : std::min(count, shader.Width()));
     auto runGroup = [&](uint32_t x, uint32_t y, uint32_t z) {
         for (uint32_t i = 0; i < count;) {
-            std::span<Invocation> together =
-                invocations.first(std::min<size_t>(invocations.size(), count - i));
-            for (Invocation& invocation : together) {
+            const uint32_t together = std::min<size_t>(invocations.size(), count - i);
+            for (Invocation& invocation : invocations.first(together)) {
                 invocation.Set(Bits(ids, 0, 8), {{i % width}, {i / width % height}, {i / width / height}});
                 invocation.Set(Bits(ids, 24, 8), {{x}, {y}, {z}});
                 ++i;

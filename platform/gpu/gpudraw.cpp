@@ -138,7 +138,7 @@ std::shared_ptr<const Vertex> VertexStage::Shade(uint32_t index, uint32_t instan
 
 void VertexStage::Finish() {
     if (waiting.empty()) return;
-    shader.Run(lanes.first(waiting.size()));
+    shader.Run(waiting.size());
     for (size_t i = 0; i < waiting.size(); ++i) outputs.Take(lanes[i], *waiting[i]);
     waiting.clear();
 }

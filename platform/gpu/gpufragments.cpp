@@ -246,7 +246,7 @@ void FragmentStage::Finish() {
         SetInputs(group[i]);
     }
     waiting.clear();
-    shader->Run(group);
+    shader->Run(group.size());
     for (const Invocation& invocation : group) {
         if (invocation.passed) Write(invocation, invocation.passed);
     }

@@ -33,7 +33,7 @@ void GeometryStage::Take(const AssembledPrimitive& input) {
     for (uint32_t i = 0; i < invocations; ++i) {
         invocation.Set(Bits(machine.Read(reg::kGsSystemValues), 0, 8), {{i}});
         emitted = 0;
-        shader.Run({&invocation, 1});
+        shader.Run(1);
         EndPrimitive();
         ++machine.counts.statistics[kGeometryInvocations];
     }

@@ -185,7 +185,8 @@ void Shader::Load(uint64_t address) {
     main = {code + header.setupLength, header.mainLength};
 }
 
-void Shader::Run(std::span<Invocation> group) {
+void Shader::Run(uint32_t count) {
+    const std::span<Invocation> group = std::span(invocations).first(count);
     for (Invocation& invocation : group) {
         invocation.next = invocation.jumps = 0;
         invocation.discarded = false;

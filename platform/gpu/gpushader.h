@@ -68,7 +68,7 @@ protected:
 //
 //     Shader shader(machine, Stage::Vertex, reg::kVertexCode);
 //     std::span<Invocation> invocations = shader.MakeInvocations(3);
-//     shader.Run(invocations);
+//     shader.Run(3);
 class Shader {
 public:
     static constexpr uint32_t kWidest = 32;  // invocations that run at once
@@ -84,9 +84,9 @@ public:
     // The shader keeps them until the next call.
     std::span<Invocation> MakeInvocations(uint32_t count);
 
-    // The first of them: quads (in rows), a work group or, without derivatives and barriers, any. They
-    // run until they need each other, and go on together. One that never ends is a fault.
-    void Run(std::span<Invocation> group);
+    // So many of them: quads (in rows), a work group or, without derivatives and barriers, any. They run
+    // until they need each other, and go on together. One that never ends is a fault.
+    void Run(uint32_t count);
 
 private:
     void Load(uint64_t address);

@@ -49,7 +49,7 @@ void TessellationStage::Take(const AssembledPrimitive& input) {
         controlInvocations[i].Set(Bits(controlValues, 0, 8), {{i}});
         controlInvocations[i].Set(Bits(controlValues, 8, 8), {{patch}});
     }
-    control.Run(controlInvocations);
+    control.Run(controlInvocations.size());
     ++machine.counts.statistics[kControlPatches];
 
     const Tessellation tessellation = Tessellate(domain, spacing, kind, ReadLevels(patch));
@@ -59,7 +59,7 @@ void TessellationStage::Take(const AssembledPrimitive& input) {
         evaluationInvocation.Set(Bits(values, 8, 8), {{patch}});
         evaluationInvocation.Set(Bits(values, 16, 8), {{.f = tessellation.vertices[i].u}});
         evaluationInvocation.Set(Bits(values, 24, 8), {{.f = tessellation.vertices[i].v}});
-        evaluation.Run({&evaluationInvocation, 1});
+        evaluation.Run(1);
         outputs.Take(evaluationInvocation, vertices[i]);
     }
     machine.counts.statistics[kEvaluationInvocations] += vertices.size();
