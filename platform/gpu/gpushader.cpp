@@ -27,9 +27,9 @@ const char* NameOf(Stage stage) {
     return kNames[uint32_t(stage)];
 }
 
-[[noreturn]] void RefuseCode() {
-    throw Fault("a shader has the code of another stage");
-}
+// For stages whose shaders ask for nothing.
+class NoHost final : public ShaderHost {
+} noHost;
 
 template <typename T>
 T Get(const void* from) {
@@ -102,27 +102,8 @@ void Invocation::Set(uint32_t reg, std::initializer_list<Word> values) {
     if (reg != kNoRegister) Copy(values.begin(), registers + reg, values.size());
 }
 
-void ShaderHost::Interpolate(std::span<const Invocation>, const KestrixInstruction&) const {
-    RefuseCode();
-}
-uint32_t ShaderHost::Layer() const {
-    RefuseCode();
-}
-const Word* ShaderHost::Input(uint32_t, uint32_t) const {
-    RefuseCode();
-}
-uint32_t ShaderHost::PrimitiveId() const {
-    RefuseCode();
-}
-void ShaderHost::EmitVertex(const Invocation&) {
-    RefuseCode();
-}
-void ShaderHost::EndPrimitive() {
-    RefuseCode();
-}
-
 Shader::Shader(Machine& machine, Stage stage, uint32_t codeRegister, ShaderHost* host)
-    : machine(machine), stage(stage), host(host) {
+    : machine(machine), stage(stage), host(host ? *host : noHost) {
     machine.CheckPreload(stage);
     Load(machine.ReadAddress(codeRegister) & ~uint64_t(31));
 
@@ -280,7 +261,7 @@ void Shader::ExecuteTogether(std::span<Invocation> lanes, std::span<const Kestri
                 next = lanes.front().registers[in.a].u;
                 break;
             case Op::Interpolate:
-                Host().Interpolate(lanes, in);
+                host.Interpolate(lanes, in);
                 break;
             case Op::LoadIndirect:
             case Op::StoreIndirect: {
@@ -309,11 +290,6 @@ void Shader::ExecuteTogether(std::span<Invocation> lanes, std::span<const Kestri
         }
     }
     for (Invocation& lane : lanes) lane.next = next;
-}
-
-ShaderHost& Shader::Host() const {
-    if (!host) RefuseCode();
-    return *host;
 }
 
 uint32_t Shader::Indirect(const Invocation& invocation, const KestrixInstruction& in) {
@@ -438,7 +414,7 @@ void Shader::ExecuteOther(Invocation& invocation, const KestrixInstruction& in) 
         case Op::Load:
             if (KestrixSpace(in.mode) == KestrixSpace::InputVertex) {
                 for (uint32_t i = 0; i < in.count; ++i) {
-                    const Word* word = Host().Input(a->u, b->u + in.immediate + i * kWordBytes);
+                    const Word* word = host.Input(a->u, b->u + in.immediate + i * kWordBytes);
                     d[i].u = word ? word->u : 0;
                 }
                 break;
@@ -485,16 +461,16 @@ void Shader::ExecuteOther(Invocation& invocation, const KestrixInstruction& in) 
             Put(d, ImageIn(a->u, KestrixSpace(in.mode)).Size());
             break;
         case Op::Layer:
-            d->u = Host().Layer();
+            d->u = host.Layer();
             break;
         case Op::PrimitiveId:
-            d->u = Host().PrimitiveId();
+            d->u = host.PrimitiveId();
             break;
         case Op::EmitVertex:
-            Host().EmitVertex(invocation);
+            host.EmitVertex(invocation);
             break;
         case Op::EndPrimitive:
-            Host().EndPrimitive();
+            host.EndPrimitive();
             break;
         case Op::SampleCount:
             d->u = TargetSamples(machine);

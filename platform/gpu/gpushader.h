@@ -53,15 +53,20 @@ struct Invocation {
 // the others are asked for, the code is that of another stage.
 class ShaderHost {
 public:
-    virtual void Interpolate(std::span<const Invocation> lanes, const KestrixInstruction& instruction) const;
-    virtual uint32_t Layer() const;
-    virtual const Word* Input(uint32_t vertex, uint32_t byte) const;  // null reads as 0
-    virtual uint32_t PrimitiveId() const;
-    virtual void EmitVertex(const Invocation& invocation);
-    virtual void EndPrimitive();
+    virtual void Interpolate(std::span<const Invocation> lanes, const KestrixInstruction& instruction) const {
+        Refuse();
+    }
+    virtual uint32_t Layer() const { Refuse(); }
+    virtual const Word* Input(uint32_t vertex, uint32_t byte) const { Refuse(); }  // null reads as 0
+    virtual uint32_t PrimitiveId() const { Refuse(); }
+    virtual void EmitVertex(const Invocation& invocation) { Refuse(); }
+    virtual void EndPrimitive() { Refuse(); }
 
 protected:
     ~ShaderHost() = default;
+
+private:
+    [[noreturn]] static void Refuse() { throw Fault("a shader has the code of another stage"); }
 };
 
 // The code that a stage's address register points to, with the state of that stage, for one draw or dispatch.
@@ -102,11 +107,10 @@ private:
     Texture& TextureIn(uint32_t slot);
     StorageImage& ImageIn(uint32_t slot, KestrixSpace space);
     Texel Sample(const KestrixInstruction& in, Registers arguments);
-    ShaderHost& Host() const;
 
     Machine& machine;
     Stage stage;
-    ShaderHost* host;
+    ShaderHost& host;
     KestrixCodeHeader header = {};
     std::span<const KestrixInstruction> setup, main;
     bool hasAtomics = false;
