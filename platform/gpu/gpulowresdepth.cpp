@@ -26,9 +26,12 @@ std::span<uint8_t> ClearedParts(Machine& machine) {
     return machine.Memory("cleared parts of LRZ", ClearedPartsAddress(machine), kParts).first(kParts);
 }
 
-std::array<double, 4> Corners(const Rect& pixels, const Plane& depth) {
-    return {depth.At(pixels.left, pixels.top), depth.At(pixels.right, pixels.top),
-            depth.At(pixels.left, pixels.bottom), depth.At(pixels.right, pixels.bottom)};
+// Of what a primitive has in the pixels, in steps of an element.
+std::ranges::minmax_result<double> DepthsIn(const Rect& pixels, const Plane& depth) {
+    const std::array corners = {depth.At(pixels.left, pixels.top), depth.At(pixels.right, pixels.top),
+                                depth.At(pixels.left, pixels.bottom), depth.At(pixels.right, pixels.bottom)};
+    const auto [least, most] = std::ranges::minmax(corners);
+    return {Saturate(least) * Largest(16), Saturate(most) * Largest(16)};
 }
 
 }  // namespace
@@ -66,30 +69,18 @@ uint16_t* LowResDepth::At(const Rect& pixels, Access access) {
     return reinterpret_cast<uint16_t*>(&elements[offset]);
 }
 
-double LowResDepth::Nearest(const Rect& pixels, const Plane& depth) const {
-    std::array<double, 4> corners = Corners(pixels, depth);
-    double nearest = GoesTowardsOne(control) ? std::ranges::max(corners) : std::ranges::min(corners);
-    return Saturate(nearest) * Largest(16);
-}
-
-double LowResDepth::Farthest(const Rect& pixels, const Plane& depth) const {
-    std::array<double, 4> corners = Corners(pixels, depth);
-    double farthest = GoesTowardsOne(control) ? std::ranges::min(corners) : std::ranges::max(corners);
-    return Saturate(farthest) * Largest(16);
-}
-
 // The roundings keep what is as near as the element, or all but so.
 bool LowResDepth::Hides(const Rect& pixels, const Plane& depth) {
-    const double nearest = Nearest(pixels, depth);
+    const auto [least, most] = DepthsIn(pixels, depth);
     const uint16_t farthest = *At(pixels, Access::Read);
-    return GoesTowardsOne(control) ? std::ceil(nearest) < farthest : std::floor(nearest) > farthest;
+    return GoesTowardsOne(control) ? std::ceil(most) < farthest : std::floor(least) > farthest;
 }
 
 void LowResDepth::Cover(const Rect& block, const Plane& depth) {
     uint16_t& element = *At(block, Access::Update);
-    double farthest = Farthest(block, depth);
-    element = GoesTowardsOne(control) ? std::max(element, uint16_t(std::floor(farthest)))
-                                      : std::min(element, uint16_t(std::ceil(farthest)));
+    const auto [least, most] = DepthsIn(block, depth);
+    element = GoesTowardsOne(control) ? std::max(element, uint16_t(std::floor(least)))
+                                      : std::min(element, uint16_t(std::ceil(most)));
 }
 
 void ClearLowResDepth(Machine& machine) {

@@ -33,9 +33,6 @@ public:
 
 private:
     uint16_t* At(const Rect& pixels, Access access);
-    // Of what the primitive has in the pixels.
-    double Nearest(const Rect& pixels, const Plane& depth) const;
-    double Farthest(const Rect& pixels, const Plane& depth) const;
 
     Machine& machine;
     uint32_t control;
