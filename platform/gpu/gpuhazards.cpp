@@ -67,7 +67,7 @@ bool IsInOrderAfterRead(Path earlier, Path later) {
 }
 
 bool IsInGmem(uint64_t word) {
-    return word * 4 - kGmemAddress < kGmemSize;
+    return IsGmemAddress(word * 4);
 }
 
 // GMEM is cached only for those who read it as a texture.

@@ -124,7 +124,7 @@ void Machine::InvalidateCache() {
 
 std::span<uint8_t> Machine::Memory(const char* what, uint64_t address, uint64_t size) {
     std::span<uint8_t> bytes;
-    if (address - kGmemAddress < kGmemSize) {
+    if (IsGmemAddress(address)) {
         gmem.resize(kGmemSize, kGmemPattern);
         bytes = std::span(gmem).subspan(address - kGmemAddress);
     } else {

@@ -228,7 +228,7 @@ void Texture::LayOutLevels() {
 // What a draw reads of the framebuffer that it renders to is kept in order by the GPU.
 bool Texture::IsOwnTarget(uint64_t address) const {
     if (stage == Stage::Compute || machine.HasBlitProgram()) return false;
-    if (address - kGmemAddress < kGmemSize) return true;
+    if (IsGmemAddress(address)) return true;
     for (uint32_t buffer : {reg::kDepthBuffer, reg::kStencilBuffer}) {
         if (machine.ReadAddress(buffer + 1) == address) return true;
     }
