@@ -57,9 +57,8 @@ private:
         uint32_t components, reg;
     };
     struct CacheEntry {
-        std::optional<uint32_t> index;
-        uint32_t instance;
-        std::shared_ptr<Vertex> vertex;
+        uint32_t index, instance;
+        std::shared_ptr<Vertex> vertex;  // null: the entry is empty
     };
 
     void Fetch(const Attribute& attribute, uint32_t element);
@@ -120,7 +119,7 @@ void VertexStage::Fetch(const Attribute& attribute, uint32_t element) {
 
 std::shared_ptr<const Vertex> VertexStage::Shade(uint32_t index, uint32_t instance) {
     CacheEntry& entry = cache[index % cache.size()];
-    if (entry.index == index && entry.instance == instance) return entry.vertex;
+    if (entry.vertex && entry.index == index && entry.instance == instance) return entry.vertex;
     entry = {index, instance, std::make_shared<Vertex>()};
 
     if (waiting.size() == lanes.size()) Finish();
