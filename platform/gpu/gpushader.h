@@ -17,8 +17,8 @@ union Word {
 // In a field that names a hardware register.
 constexpr uint32_t kNoRegister = 0xFC;
 
-// Registers of one invocation, from one of them on. Behind each lies the same one of the invocations beside
-// it, so that an instruction for many of them is a loop over consecutive words.
+// Registers of one invocation, as a pointer to the first of them. Between one and the next lie those of the
+// invocations beside it, so that an instruction for many of them is a loop over consecutive words.
 struct Registers {
     Word* first;
     size_t stride;

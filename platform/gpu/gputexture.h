@@ -104,8 +104,7 @@ public:
     const Codec& Format() const { return codec; }
     const Int3& Size() const { return size; }
 
-    // Null outside the image.
-    // `stored` is what a write leaves there.
+    // Null outside the image. `stored` is what a write leaves there.
     uint8_t* At(const Int3& position, Path path, Access access, const PixelBytes* stored = nullptr) const;
 
     Texel Read(const Int3& position) const;

@@ -9,7 +9,8 @@
 // An invocation has one file of 32-bit registers. The first of them are the hardware registers that the
 // records of voskhwshader.h name: attributes and system values arrive there, and results are taken from
 // there. The code is a header, the setup instructions and the main instructions. The setup runs once for a
-// draw, and every invocation starts with the registers that it leaves. Truth values are 0 and 1.
+// draw, and sets registers that the main instructions only read. In the others an invocation finds whatever
+// an earlier one has left. Truth values are 0 and 1.
 
 constexpr uint32_t kKestrixCodeTag = 0x4153494B;  // "KISA"
 constexpr uint32_t kKestrixHardwareRegisters = 256;
