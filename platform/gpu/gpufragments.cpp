@@ -46,9 +46,9 @@ uint32_t DistanceLocation(const Machine& machine, const OutputRegisters& outputs
     return location;
 }
 
-FragmentStage::FragmentStage(Machine& machine, Backend& backend)
+FragmentStage::FragmentStage(Machine& machine, uint32_t layer)
     : machine(machine),
-      backend(backend),
+      backend(machine, layer),
       multisamples(backend.Samples() > 1 && !Bits(machine.Read(reg::kRenderDstSamples), 2)) {
     if (!Bits(machine.Read(reg::kFragmentStage), 0)) return;
     shader.emplace(machine, Stage::Fragment, reg::kFragmentCode, static_cast<ShaderHost*>(this));

@@ -41,7 +41,7 @@ inline SamplePosition PositionOfSample(uint32_t samples, uint32_t sample) {
 // The fragment shader with the tests around it, for one draw.
 class FragmentStage final : ShaderHost {
 public:
-    FragmentStage(Machine& machine, Backend& backend);
+    explicit FragmentStage(Machine& machine, uint32_t layer = 0);
 
     // False when coverage is decided at the centre, for all samples alike.
     bool Multisamples() const { return multisamples; }
@@ -70,7 +70,7 @@ private:
     Point SamplePoint(const Invocation& invocation, uint32_t sample) const;
 
     Machine& machine;
-    Backend& backend;
+    Backend backend;
     std::optional<Shader> shader;
     std::span<Invocation> lanes;
     std::vector<Invocation> waiting;  // to be shaded; without registers

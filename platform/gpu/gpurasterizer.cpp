@@ -58,7 +58,7 @@ Rasterizer::Rasterizer(Machine& machine, const OutputRegisters& outputs, Rect* e
       extent(extent),
       lowResDepth(machine),
       control(machine.Read(reg::kRasterControl)) {
-    if (!extent) fragments.emplace(machine, backend.emplace(machine));
+    if (!extent) fragments.emplace(machine);
 }
 
 // The buffers of a layer are others, with pixels and tests of their own. Where there is one, all is drawn to
@@ -66,7 +66,7 @@ Rasterizer::Rasterizer(Machine& machine, const OutputRegisters& outputs, Rect* e
 void Rasterizer::SelectLayer(uint32_t layer) {
     if (extent || layer == selectedLayer || Bits(machine.Read(reg::kLayerCount), 0, 11) == 0) return;
     selectedLayer = layer;
-    fragments.emplace(machine, backend.emplace(machine, layer));
+    fragments.emplace(machine, layer);
 }
 
 bool Rasterizer::IsCulledByDistance(std::span<const Vertex> vertices) const {
@@ -239,7 +239,7 @@ void Rasterizer::FillTriangle(WindowVertex a, WindowVertex b, WindowVertex c, bo
 }
 
 void Rasterizer::Shade(const Rect& box, const Edges& edges) {
-    const uint32_t points = fragments->Multisamples() ? backend->Samples() : 1;
+    const uint32_t samples = TargetSamples(machine), points = fragments->Multisamples() ? samples : 1;
     auto cover = [&](int x, int y) {
         uint32_t coverage = 0;
         if (x < box.left || x >= box.right || y < box.top || y >= box.bottom) return coverage;
@@ -251,7 +251,7 @@ void Rasterizer::Shade(const Rect& box, const Edges& edges) {
         }
         if (coverage && lowResDepth.Tests() && lowResDepth.Hides({x, y, x + 1, y + 1}, primitive.depth))
             return 0u;
-        return points == 1 && coverage ? Largest(backend->Samples()) : coverage;
+        return points == 1 && coverage ? Largest(samples) : coverage;
     };
     for (int y = box.top & ~1; y < box.bottom; y += 2) {
         for (int x = box.left & ~1; x < box.right; x += 2) {

@@ -45,7 +45,6 @@ private:
     Rect scissor;
     Rect* extent;
     LowResDepth lowResDepth;
-    std::optional<Backend> backend;
     std::optional<FragmentStage> fragments;
     uint32_t selectedLayer = 0;
     uint32_t control;
