@@ -42,7 +42,7 @@ float DepthResolution(const Machine& machine, float depth) {
 }
 
 Backend::Backend(Machine& machine, uint32_t layer) {
-    scissor = DrawScissor(machine);
+    const Rect scissor = DrawScissor(machine);
     samples = TargetSamples(machine);
     sampleMask = Bits(machine.Read(reg::kBlendControl), 16, samples);
     Trace("    scissor %d %d to %d %d, sample mask 0x%x, depth 0x%x, stencil 0x%x", scissor.left, scissor.top,

@@ -22,7 +22,6 @@ class Backend {
 public:
     explicit Backend(Machine& machine, uint32_t layer = 0);
 
-    const Rect& Scissor() const { return scissor; }
     uint32_t Samples() const { return samples; }
     uint32_t SampleMask() const { return sampleMask; }
     uint32_t Targets() const { return targets.size(); }
@@ -52,7 +51,6 @@ private:
     bool TestDepth(int x, int y, uint32_t sample, float depth, bool writes);
     bool TestSample(int x, int y, uint32_t sample, float depth, const StencilFace& face, bool writes);
 
-    Rect scissor;
     uint32_t samples, sampleMask;
     std::vector<Target> targets;
     Texel blendColor;

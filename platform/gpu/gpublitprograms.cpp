@@ -175,7 +175,7 @@ void Blitter::DrawRectangle(const Texel& from, const Texel& to) {
     auto edge = [](float position) { return int(std::ceil(std::clamp(position, -1e6f, 1e6f) - 0.5f)); };
     Rect rect = {edge(std::min(from.f[0], to.f[0])), edge(std::min(from.f[1], to.f[1])),
                  edge(std::max(from.f[0], to.f[0])), edge(std::max(from.f[1], to.f[1]))};
-    rect = rect.Intersect(backend.Scissor());
+    rect = rect.Intersect(DrawScissor(machine));
     NoteTraffic(rect);
     bool turned = machine.Read(reg::kVaryingReplacement) == kReplaceTurned;
     std::array<float, kMaxSamples> depths;
