@@ -11,7 +11,7 @@ void Dispatch(Machine& machine, const std::array<uint32_t, 3>& workGroups) {
     Trace("dispatch: %u x %u x %u groups of %u", workGroups[0], workGroups[1], workGroups[2], count);
     if (count > kMostInvocations) throw Fault("a work group of %u invocations", count);
 
-    Shader shader(machine, Stage::Compute, reg::kComputeCode);
+    Shader shader(machine, Stage::Compute);
     // Only with barriers do all have to run together.
     std::span<Invocation> invocations = shader.MakeInvocations(
         shader.Flags() & kKestrixCodeBarriers ? count : std::min(count, shader.Width()));

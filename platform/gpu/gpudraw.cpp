@@ -76,7 +76,7 @@ private:
 VertexStage::VertexStage(Machine& machine, const DrawCall& call)
     : machine(machine),
       call(call),
-      shader(machine, Stage::Vertex, reg::kVertexCode),
+      shader(machine, Stage::Vertex),
       lanes(shader.MakeInvocations(std::min(call.count, shader.Width()))),
       outputs(machine, kVertexOutputs),
       cache(std::min(call.count, 64u)) {

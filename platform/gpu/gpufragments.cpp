@@ -51,7 +51,7 @@ FragmentStage::FragmentStage(Machine& machine, uint32_t layer)
       backend(machine, layer),
       multisamples(backend.Samples() > 1 && !Bits(machine.Read(reg::kRenderDstSamples), 2)) {
     if (!Bits(machine.Read(reg::kFragmentStage), 0)) return;
-    shader.emplace(machine, Stage::Fragment, reg::kFragmentCode, static_cast<ShaderHost*>(this));
+    shader.emplace(machine, Stage::Fragment, static_cast<ShaderHost*>(this));
 
     uint32_t shading = machine.Read(reg::kRenderSampleInputs);
     constexpr uint32_t kAtSamples = 3;

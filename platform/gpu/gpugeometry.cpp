@@ -8,7 +8,7 @@ GeometryStage::GeometryStage(Machine& machine, bool tessellates, PrimitiveStage&
     : PrimitiveInputs(machine, tessellates ? kEvaluationOutputs : kVertexOutputs,
                       tessellates ? reg::kTesSystemValues : reg::kVertexSystemValues, tessellates ? 0 : 16),
       next(next),
-      shader(machine, Stage::Geometry, reg::kGsCode, this),
+      shader(machine, Stage::Geometry, this),
       invocation(shader.MakeInvocations(1)[0]),
       outputs(machine, kGeometryOutputs) {
     uint32_t control = machine.Read(reg::kGsPrimitiveControl);

@@ -102,10 +102,12 @@ void Invocation::Set(uint32_t reg, std::initializer_list<Word> values) {
     if (reg != kNoRegister) Copy(values.begin(), registers + reg, values.size());
 }
 
-Shader::Shader(Machine& machine, Stage stage, uint32_t codeRegister, ShaderHost* host)
+Shader::Shader(Machine& machine, Stage stage, ShaderHost* host)
     : machine(machine), stage(stage), host(host ? *host : noHost) {
+    constexpr uint32_t kCode[kStages] = {reg::kVertexCode, reg::kTcsCode,      reg::kTesCode,
+                                         reg::kGsCode,     reg::kFragmentCode, reg::kComputeCode};
     machine.CheckPreload(stage);
-    Load(machine.ReadAddress(codeRegister) & ~uint64_t(31));
+    Load(machine.ReadAddress(kCode[uint32_t(stage)]) & ~uint64_t(31));
 
     // With room behind the last register for the longest operand, only what an instruction names has to be
     // checked.

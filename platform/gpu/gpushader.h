@@ -71,14 +71,14 @@ private:
 
 // The code that a stage's address register points to, with the state of that stage, for one draw or dispatch.
 //
-//     Shader shader(machine, Stage::Vertex, reg::kVertexCode);
+//     Shader shader(machine, Stage::Vertex);
 //     std::span<Invocation> invocations = shader.MakeInvocations(3);
 //     shader.Run(3);
 class Shader {
 public:
     static constexpr uint32_t kWidest = 32;  // invocations that run at once
 
-    Shader(Machine& machine, Stage stage, uint32_t codeRegister, ShaderHost* host = nullptr);
+    Shader(Machine& machine, Stage stage, ShaderHost* host = nullptr);
 
     uint32_t Flags() const { return header.flags; }
 

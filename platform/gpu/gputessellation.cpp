@@ -12,8 +12,8 @@ TessellationStage::TessellationStage(Machine& machine, uint32_t domain, uint32_t
       spacing(TessSpacing(Bits(machine.Read(reg::kTessControl), 21, 2))),
       kind(TessPrimitive(Bits(machine.Read(reg::kTessControl), 23, 2))),
       patchesInPiece(patchesInPiece),
-      control(machine, Stage::TessControl, reg::kTcsCode, this),
-      evaluation(machine, Stage::TessEvaluation, reg::kTesCode),
+      control(machine, Stage::TessControl, this),
+      evaluation(machine, Stage::TessEvaluation),
       controlInvocations(control.MakeInvocations(Bits(machine.Read(reg::kTessControl), 0, 6))),
       evaluationInvocation(evaluation.MakeInvocations(1)[0]),
       outputs(machine, kEvaluationOutputs) {
