@@ -39,8 +39,8 @@ void ExecFastCopyBlock(const BltCopy& copy, u32 plane, const Function& function)
     const UlxRect to = ElementsOf(copy.dstRects[0], BltPixelInfo(dst.format), plane);
     const u32 srcBytes = ElementBytes(src, plane), dstBytes = ElementBytes(dst, plane);
     u32 width = u32(std::min(from.Width(), to.Width()));
-    // Where the width is odd, a row may end in front of the last pixel's chroma.
-    if (plane) {
+    // Where the width is odd, a row may end in front of the last pixel's chroma, if that has a known size.
+    if (plane && srcBytes) {
         width = std::min({width, src.plane[plane].pitch / srcBytes - u32(from.left),
                           dst.plane[plane].pitch / dstBytes - u32(to.left)});
     }

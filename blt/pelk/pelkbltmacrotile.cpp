@@ -62,6 +62,14 @@ void TilePosition(const BltSurface& surface, u32 plane, u32 bankBit, u32* y, u32
     *x = *x % info.blockWidth + u32(offset % pitch) / elementSize * info.blockWidth / elementsInBlock;
 }
 
+// Where the width is odd, a row may end in front of the last pixel's chroma, which is its neighbour's then.
+void KeepChromaInRow(const BltSurface& surface, BltPixelPlace* place) {
+    const UlxPixelFormatInfo& info = BltPixelInfo(surface.format);
+    if ((place->chromaColumn / info.blockWidth + 1) * info.chromaSize <= surface.plane[1].pitch) return;
+    place->chromaColumn = std::max(place->chromaColumn, 1u) - 1;
+    place->ownsChroma = false;
+}
+
 }  // namespace
 
 bool PelkMacroTileLayout::HasLayout(u32 elementSize) {
@@ -92,18 +100,12 @@ PelkMacroTileLayout PelkMacroTileLayout::Of(const BltSurface& surface, u32 plane
 
 BltPixelPlace PelkTiledPlace(const BltSurface& surface, u32 bankBit, u32 y, u32 x, u32 sample) {
     BltPixelPlace place = BltLinearPlace(surface.format, y, x, sample);
-    const UlxPixelFormatInfo& info = BltPixelInfo(surface.format);
-    // Where the width is odd, a row may end in front of the last pixel's chroma.
-    if (info.planes > 1 &&
-        (place.chromaColumn / info.blockWidth + 1) * info.chromaSize > surface.plane[1].pitch) {
-        place.chromaColumn = std::max(place.chromaColumn, 1u) - 1;
-        place.ownsChroma = false;
-    }
+    if (surface.plane[1].cpuAddress) KeepChromaInRow(surface, &place);
     if (surface.tileMode != UlxTileMode::MacroTiled) return place;
 
     TilePosition(surface, 0, bankBit, &place.row, &place.column);
     // Where there are two planes of chroma they are alike.
-    const u32 lastPlane = info.planes - 1;
+    const u32 lastPlane = BltPixelInfo(surface.format).planes - 1;
     if (lastPlane) TilePosition(surface, lastPlane, bankBit, &place.chromaRow, &place.chromaColumn);
     return place;
 }

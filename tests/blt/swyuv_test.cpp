@@ -136,4 +136,12 @@ TEST(BltSwYuv, ARowOfOddWidthMayEndInFrontOfItsLastChroma) {
     }
 }
 
+// Only its maker knows where the chroma lies.
+TEST(BltSwYuv, AFormatOfUnknownChromaIsCopiedWithoutIt) {
+    TestDevice device;
+    TestImage src(FORMAT(ZTF1), kWidth, kHeight), dst(FORMAT(ZTF1), kWidth, kHeight);
+    ASSERT_EQ(device->ExecSwCopy(TestCopy(src, &dst)), BltStatus::Ok);
+    BltForEachPixel(src.Whole(), [&](u32 y, u32 x) { EXPECT_EQ(dst.At<u8>(x, y), src.At<u8>(x, y)); });
+}
+
 }  // namespace
