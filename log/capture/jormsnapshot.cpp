@@ -65,10 +65,11 @@ void JormSnapshot::WriteCurrentState() {
     WriteEglSyncs(nullptr);
     WriteEglImages(nullptr);
 
-    // One context reads the objects of its group, and must find what the others have rendered to them.
-    ExecFuncPerContext([](const JormContextSnapshot& gl) {
+    // One context reads the objects of its group, or the EGL images of all, and must find what the others
+    // have rendered to them.
+    ExecFuncPerContext([&](const JormContextSnapshot& gl) {
         UlxContext* context = gl.own.dispatch->context;
-        if (context->shareGroup->IsShared()) context->GlFinish();
+        if (context->shareGroup->IsShared() || traceInfo.egl.images.Count() != 0) context->GlFinish();
     });
     ExecFuncPerContext([&](const JormContextSnapshot& gl) {
         const UlxLogContextTraceInfo& own = gl.own;

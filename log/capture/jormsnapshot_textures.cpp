@@ -286,7 +286,7 @@ void JormContextSnapshot::WriteGlEglImageTextures() const {
 
 bool JormContextSnapshot::HasSourceOf(const JormImageInfo& image) const {
     if (image.target == EGL_NATIVE_BUFFER_ANDROID) return true;
-    if (!own.shared) return false;
+    if (!own.shared || own.shared != image.shared) return false;
     const UlxShareGroup& group = *context->shareGroup;
     const GLuint name = GLuint(reinterpret_cast<std::uintptr_t>(image.buffer));
     // What shows an image itself has no storage yet when a replay makes images.

@@ -632,6 +632,8 @@ void CreateImage(const JormTracedCall& call) {
     image->context = call.params[1].Pointer();
     image->target = call.params[2].UInt();
     image->buffer = call.params[3].Pointer();
+    const UlxLogContextTraceInfo* maker = call.traceInfo->FindContext(image->context);
+    image->shared = maker ? maker->shared : nullptr;
     const EglRef<EglImage> made = EglDisplay::AcquireOnAnyDisplay<EglImage>(call.params[5].Pointer());
     image->memory = made ? made->PeekResource()->GfxMem(0) : nullptr;
 }

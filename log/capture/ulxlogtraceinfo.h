@@ -10,6 +10,7 @@
 class UlxContext;
 class UlxGfxMem;
 struct UlxDispatch;
+struct UlxLogGlSharedTraceInfo;
 struct UlxSubResource;
 
 // The objects that the application has made and how it made them, which the driver's own objects don't
@@ -83,9 +84,12 @@ struct JormImageInfo : JormEglObjectInfo {
     EGLContext context = EGL_NO_CONTEXT;
     EGLenum target = 0;
     EGLClientBuffer buffer = nullptr;
-    const UlxGfxMem* memory = nullptr;  // tells what it was made of from what has that name by now
-    u32 showing = 0;                    // the textures and renderbuffers that show it
-    bool destroyDeferred = false;       // the application has destroyed it, but these still need the record
+    // Only compared: the group and the memory of what it was made of, which another may have the name of by
+    // now.
+    const UlxLogGlSharedTraceInfo* shared = nullptr;
+    const UlxGfxMem* memory = nullptr;
+    u32 showing = 0;               // the textures and renderbuffers that show it
+    bool destroyDeferred = false;  // the application has destroyed it, but these still need the record
 };
 
 struct JormSyncInfo : JormEglObjectInfo {
@@ -335,6 +339,8 @@ public:
     void DestroyContext(EGLContext context);
     // On the thread that has just made the context current. A context that isn't tracked is ignored.
     void MakeCurrent(u32 threadId, EGLDisplay display, EGLSurface draw, EGLSurface read, EGLContext context);
+    // Null when it isn't tracked.
+    UlxLogContextTraceInfo* FindContext(EGLContext context) const;
     // The context that serves the thread through this dispatch, or null.
     UlxLogContextTraceInfo* GetContextInfo(const UlxDispatch* dispatch, u32 threadId) const;
 
@@ -350,6 +356,5 @@ public:
     JormRecordList<UlxLogContextTraceInfo> contexts;  // the one created or made current last at the tail
 
 private:
-    UlxLogContextTraceInfo* FindContext(EGLContext context) const;
     void HandOverSharing(EGLContext destroyed);
 };

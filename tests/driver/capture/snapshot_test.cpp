@@ -919,6 +919,45 @@ TEST_F(SnapshotTest, AnEglImageOutlivesWhatItWasMadeOf) {
               (std::vector{kRed, kGreen, kBlue, kYellow}));
 }
 
+// A texture of another share group has the source's name and memory, and since its second level it doesn't
+// count as one that shows the image.
+TEST_F(SnapshotTest, AnEglImageIsMadeInTheShareGroupOfItsSource) {
+    const CaptureFile file = CaptureSecondFrame([&] {
+        const GLuint source = NewTexture(2, 2);
+        const EGLImageKHR image = eglCreateImageKHR(display, context, EGL_GL_TEXTURE_2D_KHR,
+                                                    EGLClientBuffer(uintptr_t(source)), nullptr);
+        MakeCurrent(NewContext());
+        EXPECT_EQ(NewEmptyTexture(GL_TEXTURE_2D, GL_NEAREST_MIPMAP_NEAREST), source);
+        glEGLImageTargetTexture2DOES(GL_TEXTURE_2D, image);
+        glTexImage2D(GL_TEXTURE_2D, 1, GL_RGBA, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
+        MakeCurrent(context, surface);
+    });
+    CaptureCursor maker = file.Calls(EglCreateContext).at(0).Skip(3);
+    maker.Tagged();
+    EXPECT_EQ(file.Calls(EglCreateImage).at(0).Skip(1).U32(), maker.U32());
+}
+
+// Its copy is read by another context, whose share group comes first.
+TEST_F(SnapshotTest, AnEglImageHasWhatIsStillToBeRendered) {
+    SetSetting("captureWindow", "1:2-1:3");
+    ExpectReplayToAgree(Capture([&] {
+        const GLuint source = NewTexture(1, 1, &kRed);
+        const EGLImageKHR image = eglCreateImageKHR(display, context, EGL_GL_TEXTURE_2D_KHR,
+                                                    EGLClientBuffer(uintptr_t(source)), nullptr);
+        MakeCurrent(NewContext());
+        MakeCurrent(context);
+        const GLuint shown = NewEmptyTexture(GL_TEXTURE_2D);
+        glEGLImageTargetTexture2DOES(GL_TEXTURE_2D, image);
+        glDeleteTextures(1, &source);
+        NewFramebuffer(shown);
+        UseFragmentShader("out vec4 color; void main() { color = vec4(0, 1, 0, 1); }");
+        DrawQuad();
+        glColorMask(false, false, false, false);
+        DrawQuad();
+        EXPECT_EQ(ReadPixel(0, 0), kGreen);
+    }));
+}
+
 // The last source stays, with a level that it got later. No image could be made of it any more.
 TEST_F(SnapshotTest, AnEglImageShowsItsPixelsInAnyFormat) {
     constexpr GLenum kFormats[] = {GL_RGBA, GL_SRGB_ALPHA_EXT, GL_COMPRESSED_RGB8_ETC2, GL_RGB};
