@@ -261,8 +261,9 @@ void JormSnapshot::WriteEglImages(const JormContextSnapshot* gl, bool ofCopies) 
     for (const auto& entry : traceInfo.egl.images) {
         JormImageInfo* info = entry.value;
         if (!info || info->written || !gl != !info->context || !SelectThread(info->threadId, gl)) continue;
-        const GLuint texture = ofCopies ? gl->WriteCopyOf(entry.handle) : 0;
-        if (gl && texture == 0 && !gl->HasSourceOf(*info)) continue;
+        const std::optional<GLuint> copy = ofCopies ? gl->WriteCopyOf(entry.handle) : std::nullopt;
+        if (gl && !copy && !gl->HasSourceOf(*info)) continue;
+        const GLuint texture = copy.value_or(0);
         info->written = true;
         RecordCall(UlxLogCall::EglCreateImage, entry.handle, [&](UlxLogParameterStream& stream) {
             stream.WriteIdVoidPtr(kUlxLogIn, info->display);

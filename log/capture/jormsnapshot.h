@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "log/capture/jormmetadata.h"
 #include "log/capture/ulxlogtraceinfo.h"
 #include "log/capture/ulxlogwrappers.h"
@@ -120,9 +122,9 @@ public:
     void WriteObjectPtrLabel(const void* handle) const;
     // Whether the share group still has what the EGL image was made of, so that a replay can make it, too.
     bool HasSourceOf(const JormImageInfo& image) const;
-    // A texture with the pixels of an EGL image that exists, or that the share group shows. Returns its name;
-    // 0 without pixels.
-    GLuint WriteCopyOf(EGLImageKHR image) const;
+    // A texture with the pixels of an EGL image that exists, or that the share group shows; else nothing.
+    // Returns its name, 0 if no texture can have such pixels, as those of a YUV image.
+    std::optional<GLuint> WriteCopyOf(EGLImageKHR image) const;
 
     UlxLogContextTraceInfo& own;
 

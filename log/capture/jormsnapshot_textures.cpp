@@ -304,8 +304,8 @@ bool JormContextSnapshot::HasSourceOf(const JormImageInfo& image) const {
            (texture->IsConsistent(nullptr) || texture->resource->HasSingleMipLevel());
 }
 
-GLuint JormContextSnapshot::WriteCopyOf(EGLImageKHR image) const {
-    if (!own.shared) return 0;
+std::optional<GLuint> JormContextSnapshot::WriteCopyOf(EGLImageKHR image) const {
+    if (!own.shared) return {};
     const UlxShareGroup& group = *context->shareGroup;
     // The application may have destroyed the image itself.
     const EglRef<EglImage> alive = EglDisplay::AcquireOnAnyDisplay<EglImage>(image);
@@ -317,7 +317,7 @@ GLuint JormContextSnapshot::WriteCopyOf(EGLImageKHR image) const {
                           : shownRenderbuffer ? shownRenderbuffer->resource
                           : alive             ? alive->GetResource()
                                               : nullptr;
-    if (!pixels || !pixels->SubResource(0)) return 0;
+    if (!pixels || !pixels->SubResource(0)) return {};
     const GLuint copy = snapshot.GetSpareName(pixels).name;
     const bool isWritten = WriteCopyTexture(copy, pixels);
     Record::GlBindTexture(dispatch, GL_TEXTURE_2D, 0);

@@ -937,6 +937,16 @@ TEST_F(SnapshotTest, AnEglImageIsMadeInTheShareGroupOfItsSource) {
     EXPECT_EQ(file.Calls(EglCreateImage).at(0).Skip(1).U32(), maker.U32());
 }
 
+// No texture can have a copy of its pixels.
+TEST_F(SnapshotTest, AYuvImageIsMadeAsItWas) {
+    constexpr EGLint kNv12 = 0x31C2;
+    const CaptureFile file = CaptureSecondFrame([&] {
+        const EGLint attributes[] = {EGL_WIDTH, 32, EGL_HEIGHT, 32, EGL_IMAGE_FORMAT_TOVN, kNv12, EGL_NONE};
+        EXPECT_TRUE(eglCreateImageKHR(display, context, EGL_NEW_IMAGE_TOVN, nullptr, attributes));
+    });
+    EXPECT_EQ(file.Calls(EglCreateImage).at(0).Skip(2).U32(), uint32_t(EGL_NEW_IMAGE_TOVN));
+}
+
 // Its copy is read by another context, whose share group comes first.
 TEST_F(SnapshotTest, AnEglImageHasWhatIsStillToBeRendered) {
     SetSetting("captureWindow", "1:2-1:3");
