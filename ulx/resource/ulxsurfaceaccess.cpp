@@ -40,11 +40,13 @@ u64 UlxSurfaceAccessDesc::Extent(u32 width, u32 height, u32 depth) const {
     }
     const u64 lastRow = std::min(u64(depth - 1) * rowsPerImage + (height - 1), kTooMany);
     u64 extent = std::min(lastRow * rowPitch, kTooFar) + u64(width) * info.elementSize;
-    const u32 chromaRows = UlxDivideRoundUp(height, 1u << info.chromaShiftY);
-    const u64 chromaRow = UlxDivideRoundUp(width, 1u << info.chromaShiftX) * info.chromaSize;
     for (const Plane& plane : chroma) {
-        if (plane.rowPitch != 0)
-            extent = std::max(extent, plane.offset + u64(chromaRows - 1) * plane.rowPitch + chromaRow);
+        if (plane.rowPitch == 0) continue;
+        const u32 rows = UlxDivideRoundUp(height, 1u << info.chromaShiftY);
+        const u64 row = UlxDivideRoundUp(width, 1u << info.chromaShiftX) * info.chromaSize;
+        // Where the width is odd, a row may end in front of the last pixel's chroma.
+        extent = std::max(extent,
+                          plane.offset + u64(rows - 1) * plane.rowPitch + std::min<u64>(row, plane.rowPitch));
     }
     return extent;
 }

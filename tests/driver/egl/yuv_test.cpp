@@ -198,18 +198,23 @@ TEST_F(YuvTest, TheCpuReadsAndWritesEachPlaneOfATiledWindow) {
 }
 
 TEST_F(YuvTest, PixelsAreReadAsTheyAreWhereAllPlanesFit) {
-    Restart({.width = kFullWidth, .height = kFullHeight, .configId = 53});
-    std::vector<uint8_t> pixels(kFullSize);
-    for (bool intoBuffer : {false, true}) {
-        GLuint buffer = 0;
-        if (intoBuffer) glGenBuffers(1, &buffer);
-        glBindBuffer(GL_PIXEL_PACK_BUFFER, buffer);
-        for (int size : {kFullSize - 1, kFullSize}) {
-            if (intoBuffer) glBufferData(GL_PIXEL_PACK_BUFFER, size, nullptr, GL_STREAM_READ);
-            EXPECT_GL_ERROR(
-                glReadnPixels(0, 0, kFullWidth, kFullHeight, GLenum(UlxPixFormat::YUV_8BE5), GL_UNSIGNED_BYTE,
-                              intoBuffer ? kFullSize : size, intoBuffer ? nullptr : pixels.data()),
-                size == kFullSize ? GL_NO_ERROR : GL_INVALID_OPERATION);
+    // An odd width pads the luma, but gives its last pixel no chroma.
+    constexpr int kOddSize = 192 * kFullHeight + kFullWidth * kFullHeight / 2;
+    for (const auto& [width, full] : {std::pair{kFullWidth, kFullSize}, {kFullWidth + 1, kOddSize}}) {
+        Restart({.width = width, .height = kFullHeight, .configId = 53});
+        std::vector<uint8_t> pixels(full);
+        for (bool intoBuffer : {false, true}) {
+            GLuint buffer = 0;
+            if (intoBuffer) glGenBuffers(1, &buffer);
+            glBindBuffer(GL_PIXEL_PACK_BUFFER, buffer);
+            for (int size : {full - 1, full}) {
+                if (intoBuffer) glBufferData(GL_PIXEL_PACK_BUFFER, size, nullptr, GL_STREAM_READ);
+                EXPECT_GL_ERROR(
+                    glReadnPixels(0, 0, width, kFullHeight, GLenum(UlxPixFormat::YUV_8BE5), GL_UNSIGNED_BYTE,
+                                  intoBuffer ? full : size, intoBuffer ? nullptr : pixels.data()),
+                    size == full ? GL_NO_ERROR : GL_INVALID_OPERATION)
+                    << width;
+            }
         }
     }
 }
