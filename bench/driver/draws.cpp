@@ -189,6 +189,43 @@ void DrawInLongFrameBesideShort(benchmark::State& state) {
 }
 BENCHMARK(DrawInLongFrameBesideShort);
 
+// A buffer has once been updated among draws. Since then each draw tells which bytes it reads: here all of a
+// large mesh, and so for each attribute.
+void DrawOfUpdatedMeshBesideOther(benchmark::State& state) {
+    constexpr GLsizei kAttributes = 8, kVertex = 4 * kAttributes, kVertices = 1 << 14;
+    Scene scene;
+    glUseProgram(
+        GlBench::BuildProgram("layout(location = 0) in mat4 a; layout(location = 4) in mat4 b;"
+                              "void main() { gl_Position = (a + b) * vec4(1); }",
+                              "out vec4 color; void main() { color = vec4(1); }"));
+    const auto draw = [] { glDrawArrays(GL_POINTS, 0, kVertices); };
+    const auto useNewMesh = [] {
+        NewBuffer(GL_ARRAY_BUFFER, std::vector<uint8_t>(kVertex * kVertices));
+        for (int i = 0; i < kAttributes; ++i) {
+            glVertexAttribPointer(i, 4, GL_UNSIGNED_BYTE, GL_TRUE, kVertex, reinterpret_cast<void*>(4 * i));
+            glEnableVertexAttribArray(i);
+        }
+    };
+    const auto timeOfDraws = [&](GLuint vertexArray) {
+        glBindVertexArray(vertexArray);
+        const double time = Scene::TimeOf([&] {
+            for (int i = 0; i < kDrawsOfFrame; ++i) draw();
+            glFlush();
+        });
+        glFinish();
+        return time;
+    };
+    useNewMesh();
+    GLuint updated;
+    glGenVertexArrays(1, &updated);
+    glBindVertexArray(updated);
+    useNewMesh();
+    draw();
+    glBufferSubData(GL_ARRAY_BUFFER, 0, kVertex, std::vector<uint8_t>(kVertex).data());
+    CompareTimes(state, 4, [&] { return timeOfDraws(0); }, [&] { return timeOfDraws(updated); });
+}
+BENCHMARK(DrawOfUpdatedMeshBesideOther);
+
 // For each draw the texture gets its first level anew, and so it moves with all its mipmaps.
 void DrawWithNewLevelInLongFrameBesideShort(benchmark::State& state) {
     constexpr int kSize = 32, kDraws = 40;

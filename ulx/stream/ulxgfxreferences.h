@@ -54,34 +54,40 @@ public:
     explicit UlxReadBlocks(u64 size)
         : shift(std::max(int(std::bit_width(size - 1)) - kMostBits, kLeastShift)) {}
     void Add(const UlxMemRange& read) {
-        AnyWord(read, [&](u32 word, u64 mask) {
+        const UlxMemRange blocks = BlocksOf(read);
+        // Draws read a large mesh again and again, and once for each attribute.
+        if (blocks.start >= widest.start && blocks.end <= widest.end) return;
+        if (blocks.end - blocks.start > widest.end - widest.start) widest = blocks;
+        AnyWord(blocks, [&](u32 word, u64 mask) {
             words[word] |= mask;
             return false;
         });
     }
     bool Overlap(const UlxMemRange& bytes) const {
-        return AnyWord(bytes, [&](u32 word, u64 mask) { return (words[word] & mask) != 0; });
+        return AnyWord(BlocksOf(bytes), [&](u32 word, u64 mask) { return (words[word] & mask) != 0; });
     }
 
 private:
     static constexpr int kMostBits = 12, kLeastShift = 8;  // uniform blocks begin at multiples of 256 bytes
     static constexpr u32 kLast = (1u << kMostBits) - 1;
 
-    // Whether visit(word, mask) is true for any word that the range has bits in.
+    UlxMemRange BlocksOf(const UlxMemRange& bytes) const {
+        if (bytes.start >= bytes.end) return {0, 0};
+        return {std::min(bytes.start >> shift, kLast), std::min((bytes.end - 1) >> shift, kLast) + 1};
+    }
+    // Whether visit(word, mask) is true for any word that the blocks have bits in.
     template <class Visit>
-    bool AnyWord(const UlxMemRange& range, const Visit& visit) const {
-        if (range.start >= range.end) return false;
-        const u32 first = std::min(range.start >> shift, kLast);
-        const u32 last = std::min((range.end - 1) >> shift, kLast);
-        for (u32 word = first / 64; word <= last / 64; ++word) {
-            const u64 from = word == first / 64 ? ~u64(0) << first % 64 : ~u64(0);
-            const u64 to = word == last / 64 ? ~u64(0) >> (63 - last % 64) : ~u64(0);
+    bool AnyWord(const UlxMemRange& blocks, const Visit& visit) const {
+        for (u32 word = blocks.start / 64; 64 * word < blocks.end; ++word) {
+            const u64 from = word == blocks.start / 64 ? ~u64(0) << blocks.start % 64 : ~u64(0);
+            const u64 to = word == (blocks.end - 1) / 64 ? ~u64(0) >> (63 - (blocks.end - 1) % 64) : ~u64(0);
             if (visit(word, from & to)) return true;
         }
         return false;
     }
 
     int shift;
+    UlxMemRange widest = {0, 0};  // of the reads, in blocks
     u64 words[(kLast + 1) / 64] = {};
 };
 
