@@ -125,6 +125,7 @@ UlxStatus UlxClearRecorder::RecordInline() {
     // The commands of an active query complete each fill, and a flush would take those without the rest.
     std::optional<UlxFlushHold> hold;
     if (!context->activeQueries->IsEmpty()) hold.emplace(context->cmdMgr);
+    fill.hold = &hold;
     const UlxStatus status = ClearInternal();
     if (!bucket) {
         // The CPU has cleared. A fill that ran out of memory before may have left its registers to the draws.

@@ -436,6 +436,9 @@ UlxBltFillResult UlxBltLib::Fill(const UlxBltFill& fill, const UlxBltColorFill* 
     // These commands only run if the bucket turns out to be rendered directly. A clear by the CPU would count
     // in any case, and at once.
     if (fill.clearPunt) return result;
+    const bool isForCpu =
+        (color && result.color == UlxBltStatus::NotDone) || (depth && result.depth == UlxBltStatus::NotDone);
+    if (isForCpu && fill.hold) fill.hold->reset();
     if (color && result.color == UlxBltStatus::NotDone) result.color = ColorFillSw(context, fill, *color);
     if (depth && result.depth == UlxBltStatus::NotDone) result.depth = DepthFillSw(context, fill, *depth);
     if ((color && result.color != UlxBltStatus::DoneOnGpu) ||

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "blt/bltrequests.h"
 #include "ulx/device/ulxsettingvalues.h"
 #include "ulx/resource/ulxsubresource.h"
@@ -8,6 +10,7 @@
 
 enum class UlxCmdBufType : u32;
 struct UlxClearOnStoreInfo;
+class UlxFlushHold;
 class UlxFramebufferObject;
 class UlxRenderBucket;
 struct UlxRenderingLayout;
@@ -40,6 +43,8 @@ struct UlxBltFill {
     const UlxRenderingLayout* layout = nullptr;  // of a fill in GMEM
     u32 view = 0;                                // of those that are in GMEM together
     u32 callIndex = 0;                           // for the API marker
+    // Ends before the CPU fills, as that may wait for recorded commands.
+    std::optional<UlxFlushHold>* hold = nullptr;
 };
 
 struct UlxBltColorFill {

@@ -386,6 +386,16 @@ TEST_F(QueryTest, AClearReachesAllImagesInStreamsOfAnyLength) {
     }
 }
 
+TEST_F(QueryTest, TheCpuClearsBehindDrawsThatAreCounted) {
+    Restart({.settings = {{"preferSwBltFlags", 3}}});
+    const GLuint query = BeginNewQuery(GL_ANY_SAMPLES_PASSED);
+    DrawRect(Whole(), kRed);
+    Clear(kGreen);
+    glEndQuery(GL_ANY_SAMPLES_PASSED);
+    EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+    EXPECT_EQ(QueryResult(query), 1u);
+}
+
 // The stream fills up in the midst of the clears.
 TEST_F(QueryTest, ClearsAreNotCountedInStreamsOfAnyLength) {
     for (int dwords = 200; dwords < 260; dwords += 12) {
