@@ -151,7 +151,10 @@ UlxStatus UlxQueryObject::GetData(void* data, u32 size) {
     return UlxStatus::Ok;
 }
 
+// Behind this no flush comes before the query's commands are written, so they may have a stream grow beyond
+// its limit. Where nothing else is recorded, it would go on growing.
 UlxStatus UlxQueryObject::ComputeGpuVirtAddr() {
+    if (context->cmdMgr->HasOutgrownStream()) context->cmdMgr->Flush(UlxFlushReason::OutOfSpace);
     return context->activeQueries->memory.Renew(&slot, slotBytes);
 }
 

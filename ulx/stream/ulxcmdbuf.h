@@ -98,6 +98,7 @@ public:
     bool HasUnbucketedEntries() const;
     bool HasUnconfirmedEntries() const { return space != confirmedEnd; }
     bool IsFull() const { return chunks.Count() >= maxChainLength; }
+    bool IsBeyondLimit() const { return chunks.Count() > maxChainLength; }
 
     // Keeps the untaken entries, in place of those kept before, so that any number of submissions can chain
     // them. After a failure nothing is kept.

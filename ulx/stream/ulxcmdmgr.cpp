@@ -209,6 +209,11 @@ u32* UlxCmdMgr::GetCmdSpaceAfterFlush(UlxCmdBufType type, u32 dwords) {
     return cmdBufs[u32(type)]->GetSpace(dwords, true);
 }
 
+bool UlxCmdMgr::HasOutgrownStream() const {
+    const auto isBeyondLimit = [this](T type) { return cmdBufs[u32(type)]->IsBeyondLimit(); };
+    return isBeyondLimit(T::Render) || isBeyondLimit(T::Blit) || isBeyondLimit(T::Main);
+}
+
 void UlxCmdMgr::LoseCommands() {
     // What a flush writes isn't part of the record that is open meanwhile. And what a bucket fails to take
     // was complete, unless a flush has interrupted it.

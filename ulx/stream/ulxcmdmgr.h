@@ -102,6 +102,8 @@ public:
     bool IsFlushing() const { return flushing; }
     // Counts the flushes that were not run, or not as a whole: their commands are lost.
     u32 LostFlushes() const { return lostFlushes; }
+    // Records under a UlxFlushHold have taken a stream that has queries beyond its limit.
+    bool HasOutgrownStream() const;
     // The main stream has reached its limit; a flush that writes it should submit a part.
     bool IsMainStreamFull() const { return cmdBufs[u32(UlxCmdBufType::Main)]->IsFull(); }
 

@@ -396,6 +396,19 @@ TEST_F(QueryTest, TheCpuClearsBehindDrawsThatAreCounted) {
     EXPECT_EQ(QueryResult(query), 1u);
 }
 
+// They never flush in the middle.
+TEST_F(QueryTest, QueriesWithoutDrawsTakeNoMoreMemoryThanTheirStreams) {
+    Restart({.settings = {{"renderStreamChunkDwords", 1024}, {"renderStreamMaxChunks", 4}}});
+    const GLuint query = Gen(glGenQueries);
+    glFinish();
+    pvntest::TakeTraffic();
+    for (int i = 0; i < 100; ++i) {
+        glBeginQuery(GL_PRIMITIVES_GENERATED, query);
+        glEndQuery(GL_PRIMITIVES_GENERATED);
+    }
+    EXPECT_GT(pvntest::TakeTraffic().submissions, 0u);
+}
+
 // The stream fills up in the midst of the clears.
 TEST_F(QueryTest, ClearsAreNotCountedInStreamsOfAnyLength) {
     for (int dwords = 200; dwords < 260; dwords += 12) {
