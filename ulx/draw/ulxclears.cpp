@@ -16,6 +16,7 @@
 #include "ulx/object/ulxrenderbuffer.h"
 #include "ulx/tiling/ulxbuckets.h"
 #include "ulx/tiling/ulxtiledregion.h"
+#include "ulx/util/ulxrounding.h"
 
 namespace {
 
@@ -147,13 +148,15 @@ void ClearBuilder::AddColor(u32 drawBuffer) {
 
 UlxBltDepthFill ClearBuilder::DepthFillFor(const UlxFramebufferAttachment& attachment, bool depth,
                                            bool stencil) const {
+    const UlxFormat& format = attachment.SubResource()->format;
     const UlxBltDepthFill part = {
         .clearDepth = depth,
         .clearStencil = stencil,
-        .depth = values.depth,
+        // Clears to the ends of the range are faster.
+        .depth = UlxIsFloatDepth(format.pixelFormat) ? values.depth : UlxClampToUnit(values.depth),
         .stencil = u8(values.stencil),
         .stencilMask = stencil ? u8(api.stencilFront.writeMask) : kBltAllStencilBits,
-        .format = &attachment.SubResource()->format,
+        .format = &format,
         .resource = attachment.resource,
         .subResource = attachment.slot,
         .layer = attachment.layer,

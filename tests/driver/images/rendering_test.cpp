@@ -68,6 +68,23 @@ TEST_P(Attachments, ADepthBeyondTheFarPlaneHidesNothing) {
     EXPECT_TRUE(PixelsAre(kRect, kRed, kBlue));
 }
 
+// Then the LRZ buffer needs no pixels.
+TEST_P(Attachments, AFixedPointDepthBeyondTheFarPlaneIsClearedAsFast) {
+    NewFramebuffer(NewTexture(64, 64));
+    AttachRenderbuffer(GL_DEPTH_ATTACHMENT, NewRenderbuffer(GL_DEPTH_COMPONENT24, 64, 64));
+    const auto bytesClearedTo = [this](float depth) {
+        glFinish();
+        pvntest::TakeTraffic();
+        glClearBufferfv(GL_DEPTH, 0, &depth);
+        glEnable(GL_DEPTH_TEST);
+        DrawRect(kRect, kRed);
+        glFinish();
+        return pvntest::TakeTraffic().cleared;
+    };
+    bytesClearedTo(1);
+    EXPECT_EQ(bytesClearedTo(2.5f), bytesClearedTo(1));
+}
+
 // The only ones that an ES 2 application has, whose formats have no sizes.
 TEST_P(Attachments, HalfFloatTexturesHoldWhatIsDrawn) {
     using Color = std::array<float, 4>;
