@@ -203,7 +203,7 @@ UlxStatus MoveBuffer(UlxContext* context, UlxResource* buffer, UlxResource::Move
         return UlxStatus::Failed;
     }
     ULX_TRY(move->AllocGfxMem(0));
-    if (buffer->habits.IsUpdatedAmongDraws()) move->Target()->GfxMem(0)->NoteUpdateAmongDraws();
+    if (rest != 0 && buffer->habits.IsUpdatedAmongDraws()) move->Target()->GfxMem(0)->NoteUpdateAmongDraws();
     LogCopies(context, rest);
     const auto copy = [&](i32 from, i32 to) {
         if (copiesOnGpu || from >= to) return UlxStatus::Ok;
