@@ -63,11 +63,9 @@ bool IsConditional(const UlxSettings& settings, const UlxBinVisit& visit, Kind k
         (load && !settings.conditionalBinLoads))
         return false;
     const UlxRenderBucket& bucket = *visit.bucket;
-    const UlxRenderingLayout& layout = *bucket.renderingLayout;
     u32 changed = bucket.transfers.changedEverywhere;
-    if (UlxRectsOverlap(bucket.heuristics.clearedArea, visit.bin.rect))
-        changed |= layout.ConvertSurfacesMask(bucket.Cleared());
-    const auto [color, depthStencil] = layout.GetColorAndDsMasks(changed);
+    if (UlxRectsOverlap(bucket.heuristics.clearedArea, visit.bin.rect)) changed |= bucket.transfers.cleared;
+    const auto [color, depthStencil] = bucket.renderingLayout->GetColorAndDsMasks(changed);
     return (kind == Kind::Color ? color : depthStencil) == 0;
 }
 

@@ -214,6 +214,7 @@ UlxStatus UlxPassTransfers::Decide(UlxContext* context, UlxRenderBucket* bucket)
     load = NeedsBinningLoad(context, bucket, store);
     ULX_TRY(SettleDeferredSurfaces(context, bucket, this));
 
+    cleared = layout.ConvertSurfacesMask(bucket->Cleared());
     changedEverywhere = loadsPreservedContents ? layout.GetColorAndDsMasks(layout.AllSurfaces()).color : 0;
     SettleSamples(context, bucket, this);
     return UlxStatus::Ok;

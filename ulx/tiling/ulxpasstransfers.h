@@ -26,8 +26,10 @@ struct UlxPassTransfers {
     // beside that.
     u32 loadedSamples = 0;
     u32 storedSamples = 0;
-    // Surfaces that change even where nothing is drawn or cleared, so that no bin may be passed over.
+    // Surfaces that change even where nothing is drawn: in all bins, which then can't be passed over, and in
+    // those that a clear reaches.
     u32 changedEverywhere = 0;
+    u32 cleared = 0;
     // The 3D pipe loads what the resolve engine stores, so it has to load the pixels up to the store's grid.
     bool alignedLoads = false;
     // The window's colour comes from the buffer presented last, whose contents it preserves.
