@@ -93,10 +93,8 @@ UlxFlushMode WeighWork(const UlxContext& context, const UlxRenderingLayout& layo
     const UlxSettings& settings = *context.settings;
     const bool clearsInGmem = work.flags.Has(kInlineClear) && !work.flags.Has(kClearPunt);
     const bool staysBinned = clearsInGmem || work.flags.Has(kAttachedObject | kFoveated);
-    const bool clearsWidely = work.flags.Has(kInlineClear) && layout.ReachesAllBins(work.clearedArea);
     if (work.draws == 0) {
-        if (clearsInGmem || work.flags.Has(kAttachedObject))
-            return {clearsWidely ? Mode::Binning : mode, Reason::InlineClear};
+        if (clearsInGmem || work.flags.Has(kAttachedObject)) return {Mode::Binning, Reason::InlineClear};
         return {staysBinned ? Mode::Binning : Mode::Direct, Reason::NoDraws};
     }
 
@@ -126,6 +124,7 @@ UlxFlushMode WeighWork(const UlxContext& context, const UlxRenderingLayout& layo
             return {Mode::Direct, Reason::LowVertexOrBinCount};
     }
     // A quad mostly touches all bins. Otherwise the others needn't be loaded and stored.
+    const bool clearsWidely = work.flags.Has(kInlineClear) && layout.ReachesAllBins(work.clearedArea);
     const bool touchesAll =
         work.vertices <= UlxPuntHeuristics::kQuad && (work.wideDraws != 0 || clearsWidely);
     if (oneBin || touchesAll) return {Mode::Binning, Reason::LowVertexOrBinCount};

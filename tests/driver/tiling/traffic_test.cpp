@@ -232,10 +232,13 @@ TEST_F(GlTest, WhatIsConfinedLeavesTheOtherBinsInMemory) {
         } else {
             glViewport(kPart.x, kPart.y, kPart.width, kPart.height);
         }
+        pvntest::StartLog();
         if (each.clear) Clear(kRed);
         for (int i = 0; i < each.quads; ++i) DrawQuad();
         glDisable(GL_SCISSOR_TEST);
         glFinish();
+        // Clears alone need no visibility pass for that.
+        EXPECT_EQ(pvntest::TakeLog().Count(Pm4Event::VisibilityPassBegin), each.quads != 0);
         const pvntest::Traffic traffic = pvntest::TakeTraffic();
         EXPECT_LE(traffic.loaded + traffic.stored, 2u * kSize * kSize);  // a quarter
         EXPECT_TRUE(PixelsAre(kPart, kRed));
