@@ -66,10 +66,12 @@ void JormSnapshot::WriteCurrentState() {
     WriteEglImages(nullptr);
 
     // One context reads the objects of its group, or the EGL images of all, and must find what the others
-    // have rendered to them.
+    // have rendered to them. Native buffers aren't read.
+    const bool readsImages = std::ranges::any_of(
+        traceInfo.egl.images, [](const auto& entry) { return entry.value && entry.value->context; });
     ExecFuncPerContext([&](const JormContextSnapshot& gl) {
         UlxContext* context = gl.own.dispatch->context;
-        if (context->shareGroup->IsShared() || traceInfo.egl.images.Count() != 0) context->GlFinish();
+        if (context->shareGroup->IsShared() || readsImages) context->GlFinish();
     });
     ExecFuncPerContext([&](const JormContextSnapshot& gl) {
         const UlxLogContextTraceInfo& own = gl.own;

@@ -1,3 +1,5 @@
+#include <sys/eventfd.h>
+
 #include <barrier>
 #include <thread>
 
@@ -945,6 +947,25 @@ TEST_F(SnapshotTest, AYuvImageIsMadeAsItWas) {
         EXPECT_TRUE(eglCreateImageKHR(display, context, EGL_NEW_IMAGE_TOVN, nullptr, attributes));
     });
     EXPECT_EQ(file.Calls(EglCreateImage).at(0).Skip(2).U32(), uint32_t(EGL_NEW_IMAGE_TOVN));
+}
+
+// The application signals the fence that the other context's GPU work has to wait for when the frame is over.
+TEST_F(SnapshotTest, ANativeBufferDoesntMakeItWaitForOtherContexts) {
+    Capture([&] {
+        const EGLClientBuffer buffer = windowtest::CreateBuffer({4, 4, ZEB_PIXELFORMAT_R8G8B8A8_UNORM});
+        EXPECT_TRUE(eglCreateImageKHR(display, EGL_NO_CONTEXT, EGL_NATIVE_BUFFER_ANDROID, buffer, nullptr));
+        const int fence = eventfd(0, 0);
+        const EGLint import[] = {EGL_SYNC_NATIVE_FENCE_FD_ANDROID, dup(fence), EGL_NONE};
+        MakeCurrent(NewContext());
+        EXPECT_TRUE(
+            eglWaitSyncKHR(display, eglCreateSyncKHR(display, EGL_SYNC_NATIVE_FENCE_ANDROID, import), 0));
+        MakeCurrent(context, surface);
+        pvntest::SetPatience(500);
+        Swap();
+        Swap();
+        EXPECT_EQ(pvntest::TakeProblems(), std::vector<std::string>());
+        eventfd_write(fence, 1);
+    });
 }
 
 // Its copy is read by another context, whose share group comes first.
