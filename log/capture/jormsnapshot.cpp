@@ -63,7 +63,6 @@ void JormSnapshot::WriteCurrentState() {
     WriteEglSurfaces();
     WriteEglContexts();
     WriteEglSyncs(nullptr);
-    WriteEglImages(nullptr);
 
     // One context reads the objects of its group, or the EGL images of all, and must find what the others
     // have rendered to them. Native buffers aren't read.
@@ -72,7 +71,9 @@ void JormSnapshot::WriteCurrentState() {
     ExecFuncPerContext([&](const JormContextSnapshot& gl) {
         UlxContext* context = gl.own.dispatch->context;
         if (context->shareGroup->IsShared() || readsImages) context->GlFinish();
+        gl.ForgetLeftEglImages(traceInfo);
     });
+    WriteEglImages(nullptr);
     ExecFuncPerContext([&](const JormContextSnapshot& gl) {
         const UlxLogContextTraceInfo& own = gl.own;
         WriteMakeCurrent(own);

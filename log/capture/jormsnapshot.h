@@ -120,6 +120,8 @@ public:
     void WriteBindingsAndState() const;
 
     void WriteObjectPtrLabel(const void* handle) const;
+    // A texture that got images of its own, as by glGenerateMipmap, has ceased to show its EGL image.
+    void ForgetLeftEglImages(UlxLogTraceInfo& traceInfo) const;
     // Whether the share group still has what the EGL image was made of, so that a replay can make it, too.
     bool HasSourceOf(const JormImageInfo& image) const;
     // A texture with the pixels of an EGL image that exists, or that the share group shows; else nothing.

@@ -284,6 +284,18 @@ void JormContextSnapshot::WriteGlEglImageTextures() const {
     }
 }
 
+void JormContextSnapshot::ForgetLeftEglImages(UlxLogTraceInfo& traceInfo) const {
+    if (!own.shared) return;
+    for (GLuint name : own.shared->textures) {
+        JormTextureInfo* info = own.shared->textures.GetInfo(name);
+        const JormImageInfo* image = info ? traceInfo.egl.images.GetInfo(info->eglImage) : nullptr;
+        if (!image || !image->memory) continue;
+        const auto texture = context->shareGroup->textures->Acquire<UlxTextureObject>(context, name);
+        if (texture && texture->resource && !HasMemory(*texture->resource, image->memory))
+            traceInfo.SetEglImage(*info, nullptr);
+    }
+}
+
 bool JormContextSnapshot::HasSourceOf(const JormImageInfo& image) const {
     if (image.target == EGL_NATIVE_BUFFER_ANDROID) return true;
     if (!own.shared || own.shared != image.shared) return false;

@@ -989,6 +989,37 @@ TEST_F(SnapshotTest, AnEglImageHasWhatIsStillToBeRendered) {
     }));
 }
 
+// It has left the image for its mipmaps, or for a copy of the framebuffer.
+TEST_F(SnapshotTest, ATextureThatShowedAnEglImageHasItsOwnPixels) {
+    std::vector<GLuint> textures;
+    ExpectReplayToAgree(
+        [&] {
+            Clear(kGreen);
+            for (const bool copies : {false, true}) {
+                const GLuint source = NewTexture(2, 2, std::vector(4, kRed).data());
+                const EGLImageKHR image = eglCreateImageKHR(display, context, EGL_GL_TEXTURE_2D_KHR,
+                                                            EGLClientBuffer(uintptr_t(source)), nullptr);
+                const GLuint shown = NewEmptyTexture(GL_TEXTURE_2D);
+                glEGLImageTargetTexture2DOES(GL_TEXTURE_2D, image);
+                if (copies) {
+                    glCopyTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, 0, 0, 2, 2, 0);
+                } else {
+                    glGenerateMipmap(GL_TEXTURE_2D);
+                    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 2, 2, GL_RGBA, GL_UNSIGNED_BYTE,
+                                    std::vector(4, kGreen).data());
+                }
+                textures.insert(textures.end(), {source, shown});
+            }
+        },
+        [&] {
+            for (size_t i = 0; i < textures.size(); ++i) {
+                NewFramebuffer(textures[i]);
+                EXPECT_EQ(ReadPixel(0, 0), i % 2 == 0 ? kRed : kGreen) << i;
+            }
+            glBindFramebuffer(GL_FRAMEBUFFER, 0);
+        });
+}
+
 // The last source stays, with a level that it got later. No image could be made of it any more.
 TEST_F(SnapshotTest, AnEglImageShowsItsPixelsInAnyFormat) {
     constexpr GLenum kFormats[] = {GL_RGBA, GL_SRGB_ALPHA_EXT, GL_COMPRESSED_RGB8_ETC2, GL_RGB};
