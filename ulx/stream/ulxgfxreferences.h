@@ -96,8 +96,8 @@ struct UlxGfxReference {
     UlxMemStore* store = nullptr;                // the reference is one of its holders
     UlxAccessType access = UlxAccessType::None;  // reads, writes and the last writer
     UlxReadBytes read;
-    UlxTimestamp usedBefore;      // by the context's earlier commands
     u32 record = 0;               // the latest record that uses the memory
+    UlxTimestamp usedBefore;      // by the context's earlier commands
     u32 heldIn = 0;               // the latest one that has looked it up, see UlxCmdMgr::HoldMemory
     bool confirmed = false;       // the tap library knows of it
     bool writtenInFront = false;  // by commands that no bucket takes
