@@ -431,7 +431,7 @@ bool UlxGfxMem::IsFree(UlxContext* context, const UlxMemRange& bytes) const {
     if (!external && u64(baseOffset) + bytes.start >= store->writtenEnd) return true;
     if (!IsBusy(context)) return true;
     const UlxGfxReference* reference = context->cmdMgr->FindReference(store);
-    return reference && !UlxHas(reference->access, UlxAccessType::Write) && !reference->read.Overlap(bytes) &&
+    return reference && !UlxHas(reference->access, UlxAccessType::Write) && !reference->MayRead(bytes) &&
            !store->IsUsedByOthers(context) &&
            !UlxIsInUse(context->cmdMgr->TimestampStatus(reference->usedBefore, false));
 }
@@ -499,8 +499,7 @@ void UlxGfxMem::NoteUpdateAmongDraws() {
 
 bool UlxGfxMem::IsReadByBuckets(UlxContext* context, const UlxMemRange& bytes) const {
     UlxGfxReference* reference = context->cmdMgr->FindReference(store);
-    return reference && reference->readers.LatestId() != kUlxInvalidBucketId &&
-           reference->read.Overlap(bytes);
+    return reference && reference->readers.LatestId() != kUlxInvalidBucketId && reference->MayRead(bytes);
 }
 
 bool UlxGfxMem::IsReadAsyncOnlyCurrentContext(UlxContext* context, UlxAccessType which) const {

@@ -314,7 +314,7 @@ UlxGfxReference* UlxCmdMgr::AddReference(UlxMemStore* store) {
     store->IncRefCount();
     reference->usedBefore = store->LatestUse(context, UlxAccessType::ReadWrite);
     if (store->updatedAmongDraws && store->memory.size >= UlxReadBlocks::kLeastSize)
-        reference->read.blocks = new (std::nothrow) UlxReadBlocks(store->memory.size);
+        reference->readBlocks = new (std::nothrow) UlxReadBlocks(store->memory.size);
     return reference;
 }
 
@@ -332,7 +332,7 @@ void UlxCmdMgr::GfxMemReferenced(UlxGfxMem* memory, UlxAccessType access, const 
     } else {
         reference->record = record;
     }
-    reference->read.Add(read);
+    reference->AddRead(read);
 }
 
 bool UlxCmdMgr::HoldMemory(UlxGfxMem* memory, bool forCpu) {
@@ -412,7 +412,7 @@ void UlxCmdMgr::ReleaseReferences() {
         const bool open = reference.record == record;
         reference.readers.StartAnew(open ? bucketReference : nullptr);
         reference.writers.StartAnew(open ? bucketReference : nullptr);
-        if (!open) delete std::exchange(reference.read.blocks, nullptr);
+        if (!open) delete std::exchange(reference.readBlocks, nullptr);
         if (!open && reference.heldIn != record) {
             reference.store->DecRefCount(context);
             return false;

@@ -28,8 +28,24 @@ private:
     UlxBucketIdReference* buckets[2] = {};
 };
 
-// The bytes that commands may read, in blocks: for a buffer whose parts an application updates among its
-// draws, in any order.
+// The bytes that commands may read, roughly. An application that fills a buffer from front to back, and then
+// begins anew, has them in two pieces.
+struct UlxReadBytes {
+    UlxMemRange latest = kUlxNoBytes;
+    UlxMemRange earlier = kUlxNoBytes;
+
+    void Add(const UlxMemRange& read) {
+        if (read.start < latest.start) {
+            earlier.Add(latest);
+            latest = read;
+        } else {
+            latest.end = std::max(latest.end, read.end);
+        }
+    }
+    bool Overlap(const UlxMemRange& bytes) const { return latest.Overlaps(bytes) || earlier.Overlaps(bytes); }
+};
+
+// The same in blocks, for a buffer whose parts an application updates among its draws, in any order.
 class UlxReadBlocks {
 public:
     // A smaller buffer is copied in less time than it takes to know better.
@@ -75,39 +91,12 @@ private:
     u64 words[(kLast + 1) / 64] = {};
 };
 
-// The same roughly, for all memory. An application that fills a buffer from front to back, and then begins
-// anew, has them in two pieces.
-struct UlxReadBytes {
-    UlxMemRange latest = kUlxNoBytes;  // empty beside blocks
-    UlxMemRange earlier = kUlxNoBytes;
-    UlxReadBlocks* blocks = nullptr;  // owned by the reference; null where the pieces will do
-
-    void Add(const UlxMemRange& read) {
-        if (read.start < latest.start) return AddInFront(read);
-        latest.end = std::max(latest.end, read.end);
-    }
-    bool Overlap(const UlxMemRange& bytes) const {
-        return (latest.Overlaps(bytes) || earlier.Overlaps(bytes)) && (!blocks || blocks->Overlap(bytes));
-    }
-
-private:
-    [[gnu::noinline]] void AddInFront(const UlxMemRange& read) {
-        if (blocks) {
-            blocks->Add(read);
-            earlier.Add(read);
-        } else {
-            earlier.Add(latest);
-            latest = read;
-        }
-    }
-};
-
 // What the recorded commands do with a block of memory.
 struct UlxGfxReference {
     UlxMemStore* store = nullptr;                // the reference is one of its holders
     UlxAccessType access = UlxAccessType::None;  // reads, writes and the last writer
-    u32 record = 0;                              // the latest record that uses the memory
     UlxReadBytes read;
+    u32 record = 0;               // the latest record that uses the memory
     UlxTimestamp usedBefore;      // by the context's earlier commands
     u32 heldIn = 0;               // the latest one that has looked it up, see UlxCmdMgr::HoldMemory
     bool confirmed = false;       // the tap library knows of it
@@ -115,7 +104,16 @@ struct UlxGfxReference {
     bool addressKnown = false;    // to commands that may not say so any more
     UlxLatestBuckets readers;
     UlxLatestBuckets writers;
+    UlxReadBlocks* readBlocks = nullptr;  // owned; null where `read` will do
 
+    void AddRead(const UlxMemRange& bytes) {
+        read.Add(bytes);
+        if (readBlocks) [[unlikely]]
+            readBlocks->Add(bytes);
+    }
+    bool MayRead(const UlxMemRange& bytes) const {
+        return read.Overlap(bytes) && (!readBlocks || readBlocks->Overlap(bytes));
+    }
     UlxLatestBuckets& Buckets(UlxAccessType wanted) {
         return UlxHas(wanted, UlxAccessType::Write) ? writers : readers;
     }

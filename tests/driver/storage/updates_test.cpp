@@ -450,6 +450,39 @@ TEST_F(StorageTest, PartsOfABufferAreUpdatedAmongDrawsInAnyOrder) {
         ASSERT_TRUE(PixelsAre({i % kSide, i / kSide, 1, 1}, {255, 0, blueOf(i), 255})) << i;
 }
 
+// Vertices are appended to a ring, which begins anew in mid-frame. No draw reads what the next update writes,
+// though that begins at the very next byte.
+TEST_F(StorageTest, VerticesAreAppendedToARing) {
+    constexpr int kFrames = 6, kBatches = 70, kRing = 100, kVertices = 1311, kBytes = 8 * kVertices,
+                  kSide = 16;
+    glUseProgram(
+        BuildProgram("layout(location = 0) in vec2 value; out vec2 shown;"
+                     "void main() { gl_Position = vec4(0, 0, 0, 1); gl_PointSize = 1.0; shown = value; }",
+                     "in vec2 shown; out vec4 color; void main() { color = vec4(shown, 0, 1); }"));
+    NewFramebuffer(NewTexture(kSide, kSide));
+    NewBuffer(GL_ARRAY_BUFFER, Bytes(kRing * kBytes));
+    glVertexAttribPointer(0, 2, GL_FLOAT, GL_FALSE, 0, nullptr);
+    glEnableVertexAttribArray(0);
+    for (int i = 0; i < kFrames * kBatches; ++i) {
+        if (i == (kFrames - 1) * kBatches) {
+            glFinish();
+            pvntest::TakeTraffic();
+        }
+        if (i % kBatches == 0) Clear(kTransparent);
+        const int start = i % kRing * kVertices;
+        const std::vector<float> values(2 * kVertices, i % kBatches / 255.f);
+        glBufferSubData(GL_ARRAY_BUFFER, 8 * start, kBytes, values.data());
+        glViewport(i % kBatches % kSide, i % kBatches / kSide, 1, 1);
+        glDrawArrays(GL_POINTS, start + kVertices - 1, 1);
+    }
+    glFinish();
+    const pvntest::Traffic traffic = pvntest::TakeTraffic();
+    EXPECT_EQ(traffic.copied, 0u);
+    EXPECT_EQ(traffic.loaded, 0u);
+    for (int i = 0; i < kBatches; ++i)
+        EXPECT_TRUE(PixelsAre({i % kSide, i / kSide, 1, 1}, {uint8_t(i), uint8_t(i), 0, 255})) << i;
+}
+
 // The first read gives a buffer other memory. What the pixels replace isn't copied there.
 TEST_F(StorageTest, AReadIntoABufferCopiesOnlyWhatStays) {
     constexpr int kSide = 512, kBytes = kSide * kSide * 4, kPart = kBytes / 4;
