@@ -65,6 +65,7 @@ struct UlxMemRange {
     u32 start = 0;
     u32 end = ~0u;
 
+    bool operator==(const UlxMemRange&) const = default;
     bool Overlaps(const UlxMemRange& other) const { return start < other.end && other.start < end; }
     // Comes to reach over the other one too.
     void Add(const UlxMemRange& other) {

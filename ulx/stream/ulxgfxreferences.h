@@ -55,16 +55,27 @@ public:
         : shift(std::max(int(std::bit_width(size - 1)) - kMostBits, kLeastShift)) {}
     void Add(const UlxMemRange& read) {
         const UlxMemRange blocks = BlocksOf(read);
-        // Draws read a large mesh again and again, and once for each attribute.
-        if (blocks.start >= widest.start && blocks.end <= widest.end) return;
-        if (blocks.end - blocks.start > widest.end - widest.start) widest = blocks;
-        AnyWord(blocks, [&](u32 word, u64 mask) {
-            words[word] |= mask;
-            return false;
-        });
+        // Each attribute of a draw reads the same blocks of a mesh.
+        if (blocks == latest || blocks.end == 0) return;
+        latest = blocks;
+        const u32 first = blocks.start / 64, last = (blocks.end - 1) / 64;
+        const u64 from = FromBlock(blocks.start), to = UpToBlock(blocks.end - 1);
+        if (first == last) {
+            words[first] |= from & to;
+            return;
+        }
+        words[first] |= from;
+        std::fill(words + first + 1, words + last, ~u64(0));
+        words[last] |= to;
     }
     bool Overlap(const UlxMemRange& bytes) const {
-        return AnyWord(BlocksOf(bytes), [&](u32 word, u64 mask) { return (words[word] & mask) != 0; });
+        const UlxMemRange blocks = BlocksOf(bytes);
+        if (blocks.end == 0) return false;
+        const u32 first = blocks.start / 64, last = (blocks.end - 1) / 64;
+        const u64 from = FromBlock(blocks.start), to = UpToBlock(blocks.end - 1);
+        if (first == last) return (words[first] & from & to) != 0;
+        return (words[first] & from) != 0 || (words[last] & to) != 0 ||
+               std::any_of(words + first + 1, words + last, [](u64 word) { return word != 0; });
     }
 
 private:
@@ -75,19 +86,12 @@ private:
         if (bytes.start >= bytes.end) return {0, 0};
         return {std::min(bytes.start >> shift, kLast), std::min((bytes.end - 1) >> shift, kLast) + 1};
     }
-    // Whether visit(word, mask) is true for any word that the blocks have bits in.
-    template <class Visit>
-    bool AnyWord(const UlxMemRange& blocks, const Visit& visit) const {
-        for (u32 word = blocks.start / 64; 64 * word < blocks.end; ++word) {
-            const u64 from = word == blocks.start / 64 ? ~u64(0) << blocks.start % 64 : ~u64(0);
-            const u64 to = word == (blocks.end - 1) / 64 ? ~u64(0) >> (63 - (blocks.end - 1) % 64) : ~u64(0);
-            if (visit(word, from & to)) return true;
-        }
-        return false;
-    }
+    // Their bits in the word of the block.
+    static u64 FromBlock(u32 block) { return ~u64(0) << block % 64; }
+    static u64 UpToBlock(u32 block) { return ~u64(0) >> (63 - block % 64); }
 
     int shift;
-    UlxMemRange widest = {0, 0};  // of the reads, in blocks
+    UlxMemRange latest = {0, 0};  // of the reads, in blocks
     u64 words[(kLast + 1) / 64] = {};
 };
 
