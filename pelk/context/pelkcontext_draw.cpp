@@ -153,8 +153,8 @@ void PelkContext::Draw(const UlxDrawDescriptor& draw) {
 }
 
 void PelkContext::HwDrawIndirect(const UlxDrawDescriptor& draw, u64 offset) {
-    const auto arguments =
-        PelkBufferRange::Of(this, api.Buffer(UlxBufferTargetName::DrawIndirect), offset, 0);
+    const auto arguments = PelkBufferRange::Of(this, api.Buffer(UlxBufferTargetName::DrawIndirect), offset,
+                                               (draw.indexed ? 5 : 4) * sizeof(u32));
     // Later draws rely on the state of this one.
     if (!arguments.memory) return FlushStateGroups(Render);
     // The command processor reads the arguments ahead of the shaders that may still be writing them. Feedback
@@ -174,7 +174,7 @@ void PelkContext::HwDrawIndirect(const UlxDrawDescriptor& draw, u64 offset) {
             Pm4Emit(cmdMgr, type, Pm4Op::DrawIndirect, initiator, Pm4Address{arguments.gpuAddress});
         }
     };
-    cmdMgr->GfxMemReferenced(arguments.memory, UlxAccessType::Read);
+    arguments.MarkAsRead(cmdMgr);
     if (draw.indexed) cmdMgr->GfxMemReferenced(indexData.memory, UlxAccessType::Read);
     state->vertexFetch.MarkVertices(draw);
 
@@ -287,7 +287,7 @@ void PelkContext::HwDispatch(u32 x, u32 y, u32 z) {
 
 void PelkContext::HwDispatchIndirect(u64 offset) {
     const auto arguments =
-        PelkBufferRange::Of(this, api.Buffer(UlxBufferTargetName::DispatchIndirect), offset, 0);
+        PelkBufferRange::Of(this, api.Buffer(UlxBufferTargetName::DispatchIndirect), offset, 3 * sizeof(u32));
     if (!arguments.memory) return;
     const u32 localSize = static_cast<PelkPipeline*>(api.pipeline)->ComputeShader()->localSize;
     Pm4EmitAll(cmdMgr, UlxDraw::DispatchStream(this), [&](Pm4Writer& out) {
@@ -297,7 +297,7 @@ void PelkContext::HwDispatchIndirect(u64 offset) {
                    localSize & ~PelkCsLocalSize::kDimensions.Mask());
     });
     if (gpuScope) gpuScope->SampleWork(UlxGpuScopeDrawtype::Dispatch, UlxDraw::DispatchStream(this));
-    cmdMgr->GfxMemReferenced(arguments.memory, UlxAccessType::Read);
+    arguments.MarkAsRead(cmdMgr);
 }
 
 void PelkContext::HwPostDispatch() {

@@ -7,6 +7,7 @@
 #include "ulx/context/ulxsharegroup.h"
 #include "ulx/device/ulxsettings.h"
 #include "ulx/format/ulxtexturetypes.h"
+#include "ulx/object/ulxbufferobject.h"
 #include "ulx/object/ulxframebuffer.h"
 #include "ulx/object/ulxnamespace.h"
 #include "ulx/program/ulxpipeline.h"
@@ -337,7 +338,12 @@ void UlxTextureUnits::UpdateTexSamplerTimestamp(UlxContext* context, UlxShaderSt
     if (!program) return;
     UlxMutexLock lock(context->shareGroup->mutex);
     for (const UlxSamplerDesc& sampler : Samplers(program)) {
-        if (const UlxTextureObject* texture = CompleteTexture(context, sampler)) {
+        const UlxTextureObject* texture = CompleteTexture(context, sampler);
+        if (texture && texture->buffer) {
+            const i32 start = i32(texture->bufferOffset), end = start + i32(texture->BufferTextureSize());
+            texture->buffer->Reference(context, UlxAccessType::Read,
+                                       texture->resource->RangeInMemory({start, 0, 0, end, 1, 1}));
+        } else if (texture) {
             const UlxSubResourceRange range =
                 texture->GetSubResourceRange(context->api.textureUnits[sampler.unit].sampler);
             texture->resource->UpdatePackedGfxMemReference(context->cmdMgr, range, UlxAccessType::Read);

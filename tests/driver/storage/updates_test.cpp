@@ -450,6 +450,33 @@ TEST_F(StorageTest, PartsOfABufferAreUpdatedAmongDrawsInAnyOrder) {
         ASSERT_TRUE(PixelsAre({i % kSide, i / kSide, 1, 1}, {255, 0, blueOf(i), 255})) << i;
 }
 
+TEST_F(StorageTest, TexelsAndArgumentsInPartsOfABufferAreUpdatedAmongDraws) {
+    constexpr int kObjects = 1000, kPart = 256, kSide = 32;
+    glUseProgram(BuildProgram(
+        {{GL_VERTEX_SHADER, "void main() { gl_Position = vec4(0, 0, 0, 1); gl_PointSize = 1.0; }"},
+         {GL_FRAGMENT_SHADER,
+          "uniform highp samplerBuffer texels; out highp vec4 color;"
+          "void main() { color = texelFetch(texels, 0); }"}}));
+    NewFramebuffer(NewTexture(kSide, kSide));
+    const GLuint buffer = NewBuffer(GL_DRAW_INDIRECT_BUFFER, Bytes(kObjects * kPart));
+    BindNewTexture(GL_TEXTURE_BUFFER);
+    glBindVertexArray(Gen(glGenVertexArrays));
+    glFinish();
+    pvntest::TakeTraffic();
+    for (int i = 0; i < kObjects; ++i) {
+        const int start = i * 617 % kObjects * kPart;
+        const GLuint part[] = {0xFFFF00FF - i, 1, 1, 0, 0};
+        glBufferSubData(GL_DRAW_INDIRECT_BUFFER, start, sizeof part, part);
+        glTexBufferRange(GL_TEXTURE_BUFFER, GL_RGBA8, buffer, start, 4);
+        glViewport(i % kSide, i / kSide, 1, 1);
+        glDrawArraysIndirect(GL_POINTS, reinterpret_cast<void*>(intptr_t(start + 4)));
+    }
+    glFinish();
+    EXPECT_LE(pvntest::TakeTraffic().copied, 2u * kObjects * kPart);
+    for (int i = 0; i < kObjects; ++i)
+        ASSERT_TRUE(PixelsAre({i % kSide, i / kSide, 1, 1}, std::bit_cast<Rgba>(0xFFFF00FF - i))) << i;
+}
+
 // Vertices are appended to a ring, which begins anew in mid-frame. No draw reads what the next update writes,
 // though that begins at the very next byte.
 TEST_F(StorageTest, VerticesAreAppendedToARing) {
