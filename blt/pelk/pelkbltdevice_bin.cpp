@@ -52,13 +52,16 @@ void DrawLoad(PelkBltWriter& out, const BltExecLoad& load, PelkBltShaderPgm* pro
         {.numSamples = gmem.numSamples, .program = program, .tiled = memory.tileMode != UlxTileMode::Linear});
     out.SetupDepthState({});
     out.SetColorBuffer(0, {&gmem, program});
-    out.SetTextureResource(0, memory, {.dst = &gmem});
-    out.SetVpcReplacementMode(1, ZEBROTATION_0);
-    out.SetBinSize(gmem, false);
-
     gmem.width = memory.width;
     gmem.height = memory.height;
     const UlxRect rect = memory.ImageRect();
+    // The size of the texture tells how many flags lie in front of its pixels. The image may be larger than
+    // what is rendered to.
+    memory.width = std::max(memory.width, memory.planeWidth);
+    memory.height = std::max(memory.height, memory.planeHeight);
+    out.SetTextureResource(0, memory, {.dst = &gmem});
+    out.SetVpcReplacementMode(1, ZEBROTATION_0);
+    out.SetBinSize(gmem, false);
     out.Execute3DBlt({.vtxData = {program, &gmem, {&rect, 1}, &memory, {&rect}},
                       .keepRenderMode = true,
                       .keepDstSize = true});

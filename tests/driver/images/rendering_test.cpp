@@ -536,6 +536,16 @@ TEST_P(Attachments, SamplesOutlastADrawBesideAnotherColorBuffer) {
     EXPECT_TRUE(PixelsAre({0, 0, kSide, kSide}, kWhite));
 }
 
+TEST_P(Attachments, AMultisampledPassGoesOnInATextureThatIsLargerThanItsDepth) {
+    BindNewFramebuffer();
+    const GLuint texture = NewTexture(64, 600, Pattern(64, 600).data());
+    glFramebufferTexture2DMultisampleEXT(kFb, kColor0, GL_TEXTURE_2D, texture, 0, 4);
+    AttachRenderbuffer(GL_DEPTH_ATTACHMENT, NewRenderbuffer(GL_DEPTH_COMPONENT16, 64, 64, 4));
+    glRenderbufferStorageMultisampleEXT(GL_RENDERBUFFER, 4, GL_DEPTH_COMPONENT16, 64, 64);
+    DrawRect({0, 0, 1, 64}, kRed);
+    EXPECT_TRUE(PixelsMatch(64, 64, [](int x, int y) { return x == 0 ? kRed : PatternAt(x, y); }));
+}
+
 TEST_P(Attachments, SampleCoverageLetsItsShareOfTheSamplesThrough) {
     BindNewFramebuffer();
     glFramebufferTexture2DMultisampleEXT(kFb, kColor0, GL_TEXTURE_2D, NewTexture(64, 64), 0, 4);
