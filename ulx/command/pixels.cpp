@@ -101,13 +101,15 @@ void UlxContext::GlReadPixels(GLint x, GLint y, GLsizei width, GLsizei height, G
                                             &destination) > kUlxLargestTransfer) {
         return SetError(UlxStatus::OutOfMemory);
     }
+    // Several planes can't begin later by one offset. The copy finds the first pixel in each.
+    const UlxRect read = destination.chroma[0].rowPitch ? UlxRect{x, y, rect.right, rect.bottom} : rect;
     destination.offset +=
-        (rect.top - y) * destination.rowPitch + (rect.left - x) * UlxElementSize(client.pixelFormat);
-    destination.width = rect.Width();
-    destination.height = rect.Height();
+        (read.top - y) * destination.rowPitch + (read.left - x) * UlxElementSize(client.pixelFormat);
+    destination.width = read.Width();
+    destination.height = read.Height();
     SetError(UlxTransfer::ReadSubResource(this, {.source = source->resource,
                                                  .slot = source->slot,
-                                                 .box = UlxDescribeAttachment(framebuffer, *source, rect).box,
+                                                 .box = UlxDescribeAttachment(framebuffer, *source, read).box,
                                                  .destination = &destination,
                                                  .fromWindow = framebuffer.IsDefault()}));
     if (settings->readPixelsDump) DumpReadBuffer(this, framebuffer);

@@ -217,6 +217,12 @@ TEST_F(YuvTest, PixelsAreReadAsTheyAreWhereAllPlanesFit) {
             }
         }
     }
+
+    Restart({.width = kFullWidth, .height = kFullHeight, .configId = 53});
+    std::vector<uint8_t> pixels(2 * kFullSize, 0x77);
+    glReadnPixels(-4, -4, kFullWidth, kFullHeight, GLenum(UlxPixFormat::YUV_8BE5), GL_UNSIGNED_BYTE,
+                  kFullSize, pixels.data());
+    EXPECT_EQ(std::count(pixels.begin() + kFullSize, pixels.end(), 0x77), kFullSize);
 }
 
 }  // namespace
