@@ -58,7 +58,10 @@ UlxStatus WrapPixelBuffer(UlxContext* context, const UlxSurfaceAccessDesc& pixel
     if (offset + pixels.Extent(pixels.width, pixels.height, pixels.depth) >
         memory->Size() - memory->BaseOffset())
         return UlxStatus::BadData;
-    if ((memory->GpuAddress() + offset) % context->settings->pboBlitAlignment != 0) return kNotUsable;
+    // Rows that overlap make no image.
+    if ((memory->GpuAddress() + offset) % context->settings->pboBlitAlignment != 0 ||
+        pixels.rowPitch < pixels.Extent(pixels.width, 1, 1))
+        return kNotUsable;
 
     UlxSubResource image = {};
     image.width = pixels.width;

@@ -493,17 +493,19 @@ TEST_F(TextureTest, CompressedBlocksSurvivePackingAndCopies) {
     }
 }
 
-// Aligned rows go by the GPU, others by the CPU; large reads go through a staging copy.
+// Aligned rows go by the GPU, others, and those that overlap, by the CPU; large reads go through a staging
+// copy.
 TEST_F(TextureTest, PixelsComeBackThroughMemoryAndPixelBuffers) {
     struct Case {
         int width, height, rowLength, offset;
     };
     for (const GLenum format : {GL_RGBA8, GL_SRGB8_ALPHA8}) {
-        for (const Case& c : {Case{128, 80, 128, 0}, {100, 90, 128, 256}, {37, 21, 40, 4}}) {
+        for (const Case& c :
+             {Case{128, 80, 128, 0}, {128, 80, 64, 0}, {100, 90, 128, 256}, {37, 21, 40, 4}}) {
             for (const bool buffered : {false, true}) {
                 SCOPED_TRACE(testing::Message()
                              << c.width << " buffered " << buffered << " " << std::hex << format);
-                const Bytes source = RandomBytes(c.offset + c.rowLength * c.height * 4);
+                const Bytes source = RandomBytes(c.offset + (c.rowLength * c.height + c.width) * 4);
                 Bytes read = RandomBytes(source.size()), expected = read;
                 NewFramebuffer(NewTexture(c.width, c.height, nullptr, format));
                 if (buffered)
