@@ -249,6 +249,7 @@ bool EglWindowSurface::UpdateMsaaResource(UlxContext* context) {
 }
 
 EglColorBuffers EglWindowSurface::GetResource(UlxContext* context, EglBufferUse use) {
+    const UlxMutexLock lock(&mutex);  // eglCopyBuffers may come from another thread
     if (!frame.bufferHeld) frame.bufferHeld = UpdateResource(context);
     if (!frame.bufferHeld) {
         frame.dequeueFailed = true;
@@ -296,6 +297,7 @@ bool EglWindowSurface::SwapBuffers(EglContext& eglContext) {
         if (code != EGL_SUCCESS) swapped = ULX_EGL_ERROR(code, "Failed to swap the native window");
     }
 
+    const UlxMutexLock lock(&mutex);
     // A single buffer goes on with the samples that it has.
     if (frame.bufferHeld && !IsSingleBufferModeEnabled()) std::swap(current, previous);
     frame = {.continuesLast = SwapBehavior() == EGL_BUFFER_PRESERVED};

@@ -302,6 +302,20 @@ TEST_F(SurfaceTest, ASurfaceIsCopiedToAPixmap) {
     }
 }
 
+TEST_F(SurfaceTest, AWindowIsCopiedWhileAnotherThreadRendersToIt) {
+    Restart({.window = true});
+    std::atomic<bool> ends = false;
+    std::jthread copier([&] {
+        while (!ends) EXPECT_TRUE(eglCopyBuffers(display, surface, 5));
+    });
+    for (int frame = 0; frame < 100; ++frame) {
+        windowtest::DescribeWindow(kWindow, 100 + frame, 200 - frame);
+        Clear(kYellow);
+        eglSwapBuffers(display, surface);
+    }
+    ends = true;
+}
+
 // --- Windows
 
 TEST_F(SurfaceTest, AnyHandleIsAWindowThatAnswersBeforeItsFirstFrame) {
