@@ -214,7 +214,9 @@ u32 PelkBltDevice::HwGetEngineSupportDepthFill(BltEngines engines, BltExecDepthF
     };
     const bool resolve = PelkCanUseResolveDepthClear(clear, Chip().clearsWholeSurfaces);
     if (resolve && fill.templateRequest.wanted) templates.PelkGetPregeneratedDepthFillBlt(fill);
-    return ListEngines(engines, {.resolve = resolve, .pipe3D = true});
+    // The 3D pipe clamps depth to 0 and 1, also that of floating-point buffers.
+    const bool pipe3D = !fill.clearDepth || (fill.depth >= 0 && fill.depth <= 1);
+    return ListEngines(engines, {.resolve = resolve, .pipe3D = pipe3D});
 }
 
 BltStatus PelkBltDevice::HwSetupDepthFill(const BltSetupDepthFill& setup, Pm4Writer& words) {

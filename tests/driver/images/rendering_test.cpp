@@ -58,14 +58,19 @@ TEST_P(Attachments, BufferClearsHaveTheTypeOfTheirBuffer) {
 }
 
 TEST_P(Attachments, ADepthBeyondTheFarPlaneHidesNothing) {
-    NewFramebuffer(NewTexture(64, 64));
-    AttachRenderbuffer(GL_DEPTH_ATTACHMENT, NewRenderbuffer(GL_DEPTH_COMPONENT32F, 64, 64));
     const float beyond = 2.5f, farPlane = 1;
-    Clear(kBlue);
-    glClearBufferfv(GL_DEPTH, 0, &beyond);
-    glEnable(GL_DEPTH_TEST);
-    DrawRect(kRect, kRed, farPlane);
-    EXPECT_TRUE(PixelsAre(kRect, kRed, kBlue));
+    for (const GlRect& cleared : {GlRect{0, 0, 64, 64}, kRect}) {
+        NewFramebuffer(NewTexture(64, 64));
+        AttachRenderbuffer(GL_DEPTH_ATTACHMENT, NewRenderbuffer(GL_DEPTH_COMPONENT32F, 64, 64));
+        Clear(kBlue);
+        glEnable(GL_SCISSOR_TEST);
+        glScissor(cleared.x, cleared.y, cleared.width, cleared.height);
+        glClearBufferfv(GL_DEPTH, 0, &beyond);
+        glDisable(GL_SCISSOR_TEST);
+        glEnable(GL_DEPTH_TEST);
+        DrawRect(kRect, kRed, farPlane);
+        EXPECT_TRUE(PixelsAre(kRect, kRed, kBlue));
+    }
 }
 
 // Then the LRZ buffer needs no pixels.
