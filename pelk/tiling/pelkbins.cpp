@@ -63,9 +63,8 @@ bool IsConditional(const UlxSettings& settings, const UlxBinVisit& visit, Kind k
         (load && !settings.conditionalBinLoads))
         return false;
     const UlxRenderBucket& bucket = *visit.bucket;
-    u32 changed = bucket.transfers.changedEverywhere;
-    if (UlxRectsOverlap(bucket.heuristics.clearedArea, visit.bin.rect)) changed |= bucket.transfers.cleared;
-    const auto [color, depthStencil] = bucket.renderingLayout->GetColorAndDsMasks(changed);
+    const auto [color, depthStencil] =
+        bucket.renderingLayout->GetColorAndDsMasks(bucket.ChangedWithoutDraws(visit.bin.rect));
     return (kind == Kind::Color ? color : depthStencil) == 0;
 }
 

@@ -48,12 +48,6 @@ constexpr Transfer kDepthStencil = {UlxSurfaceKind::DepthStencil, Stage::LoadDep
                                     Stage::StoreDepthStencil};
 constexpr Transfer kColor = {UlxSurfaceKind::Color, Stage::LoadColor, Stage::StoreColor};
 
-// Clears alone need no visibility pass to tell which bins they leave as they are.
-bool IsBesideClears(const UlxRenderBucket& bucket, const UlxBinData& bin) {
-    return bucket.HoldsOnlyClears() && bucket.transfers.changedEverywhere == 0 &&
-           !UlxRectsOverlap(bucket.heuristics.clearedArea, bin.rect);
-}
-
 // One flush, from its opening to its last submission.
 class Flush {
 public:
@@ -459,7 +453,8 @@ void Flush::RenderVisibility(const Pass& pass, u32 index, bool lastBucket) {
 // Returns the pixels that are rendered, all zeros for none. Without a bin: those of the whole area.
 UlxRect Flush::WriteBinScissor(const Pass& pass, const UlxBinData* bin, bool aligned) {
     UlxRect rect = UlxBins::GetGmemScissorForBin(context, *pass.bucket, bin);
-    if (bin && IsBesideClears(*pass.bucket, *bin)) rect = {};
+    // Clears alone need no visibility pass to tell which bins they leave as they are.
+    if (bin && pass.bucket->HoldsOnlyClears() && pass.bucket->ChangedWithoutDraws(bin->rect) == 0) rect = {};
     if (bin) {
         // A scaled bin keeps its origin.
         rect.right = rect.left + UlxDivideRoundUp(rect.Width(), i32(bin->scaleX));

@@ -349,6 +349,11 @@ UlxFramebufferAttachmentsMask UlxRenderBucket::Union(
     return all;
 }
 
+u32 UlxRenderBucket::ChangedWithoutDraws(const UlxRect& bin) const {
+    return transfers.changedEverywhere |
+           (UlxRectsOverlap(heuristics.clearedArea, bin) ? transfers.cleared : 0);
+}
+
 bool UlxRenderBucket::DescribeSamples(u32 surfaceMask) {
     if (!sampleLayout) sampleLayout = UlxLayout::AllocRenderingLayout(context);
     if (!sampleLayout) return false;

@@ -90,6 +90,8 @@ public:
     UlxFramebufferAttachmentsMask Cleared() const { return Union(&UlxPassSurface::cleared); }
     // The surface mask of what the bucket renders to.
     u32 ActiveSurfaces() const { return renderingLayout->ConvertSurfacesMask(Drawn() | Cleared()); }
+    // The surface mask of what the pass that is being flushed changes in the bin even if no draw reaches it.
+    u32 ChangedWithoutDraws(const UlxRect& bin) const;
     // Makes `sampleLayout` a copy of the rendering layout in which these surfaces are the images that keep
     // their samples. False when memory is short.
     bool DescribeSamples(u32 surfaceMask);
