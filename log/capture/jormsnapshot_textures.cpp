@@ -288,10 +288,9 @@ void JormContextSnapshot::ForgetLeftEglImages(UlxLogTraceInfo& traceInfo) const 
     if (!own.shared) return;
     for (GLuint name : own.shared->textures) {
         JormTextureInfo* info = own.shared->textures.GetInfo(name);
-        const JormImageInfo* image = info ? traceInfo.egl.images.GetInfo(info->eglImage) : nullptr;
-        if (!image || !image->memory) continue;
+        if (!info || !info->eglImage) continue;
         const auto texture = context->shareGroup->textures->Acquire<UlxTextureObject>(context, name);
-        if (texture && texture->resource && !HasMemory(*texture->resource, image->memory))
+        if (texture && texture->resource && texture->resource->memoryType != UlxMemType::GLTextureExternal)
             traceInfo.SetEglImage(*info, nullptr);
     }
 }
