@@ -179,7 +179,7 @@ void ProcessBindTexture(const RecordedCall& call, UlxDispatch* dispatch, u32 thr
     const GLuint name = call.Word(1);
     const UlxLogContextTraceInfo* own = traceInfo.GetContextInfo(dispatch, threadId);
     const JormTextureInfo* info = own && own->shared ? own->shared->textures.GetInfo(name) : nullptr;
-    if (!info || !IsNativeBuffer(traceInfo, info->eglImage)) return;
+    if (!info || !IsNativeBuffer(traceInfo, info->eglImage) || !call.ids.HasEntry(info->eglImage)) return;
     UlxContext* context = dispatch->context;
     const UlxTexImages::NamedTexture named(context, name);
     const UlxTextureObject* texture =

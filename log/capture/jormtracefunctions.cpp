@@ -626,7 +626,7 @@ void MakeCurrent(const JormTracedCall& call) {
 }
 
 void CreateImage(const JormTracedCall& call) {
-    call.traceInfo->ForgetImage(call.params[5].Pointer());
+    call.traceInfo->FreeImageHandle(call.params[5].Pointer());
     JormImageInfo* image = CreateObject(call, call.traceInfo->egl.images);
     if (!image) return;
     image->context = call.params[1].Pointer();

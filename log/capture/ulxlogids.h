@@ -111,6 +111,19 @@ public:
         return entry ? entry->value : nullptr;
     }
 
+    // Gives an entry another handle, which has none yet. Without memory the entry is lost.
+    void Rename(const void* handle, const void* newHandle) {
+        auto* entry = this->Find(handle);
+        if (!entry) return;
+        Info* info = entry->value;
+        this->Remove(entry);
+        if (auto* renamed = this->FindOrInsert(newHandle)) {
+            renamed->value = info;
+        } else {
+            delete info;
+        }
+    }
+
     // A position past the end holds null.
     void* GetIdWithIndex(u32 index) const {
         return index < this->Count() ? this->begin()[index].handle : nullptr;

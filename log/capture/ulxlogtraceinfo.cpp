@@ -155,6 +155,15 @@ void UlxLogTraceInfo::DestroyImage(EGLImageKHR image) {
     }
 }
 
+void UlxLogTraceInfo::FreeImageHandle(EGLImageKHR image) {
+    JormImageInfo* info = egl.images.GetInfo(image);
+    if (!info || info->showing == 0) return egl.images.DeleteId(image);
+    info->destroyDeferred = true;  // perhaps untracked
+    for (UlxLogGlSharedTraceInfo* shared : shareGroups)
+        shared->ForEachShowing(image, [&](JormPictureInfo& picture) { picture.eglImage = info; });
+    egl.images.Rename(image, info);
+}
+
 void UlxLogTraceInfo::ForgetImage(EGLImageKHR image) {
     if (!egl.images.HasId(image)) return;
     for (UlxLogGlSharedTraceInfo* shared : shareGroups) {

@@ -348,8 +348,11 @@ public:
     // the application has destroyed goes with the last of them.
     void SetEglImage(JormPictureInfo& picture, EGLImageKHR image);
     void DestroyImage(EGLImageKHR image);
-    // The handle has been given to a new image: what shows the old one keeps nothing but its pixels.
+    // What shows it keeps nothing but its pixels.
     void ForgetImage(EGLImageKHR image);
+    // The handle goes to a new image. The record of an earlier one that is still shown gets its own address
+    // in place of it, which no other object can have meanwhile.
+    void FreeImageHandle(EGLImageKHR image);
 
     UlxLogEglTraceInfo egl;
     JormRecordList<UlxLogGlSharedTraceInfo> shareGroups;

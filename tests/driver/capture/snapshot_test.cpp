@@ -891,6 +891,22 @@ TEST_F(SnapshotTest, AnEglImageStaysAsLongAsATextureShowsIt) {
     EXPECT_EQ(file.Calls(GlObjectLabelKHR).at(0).Skip(3).Tagged().data, "source");
 }
 
+// Applications destroy an image as soon as a texture shows it, and so the next one often gets its handle.
+TEST_F(SnapshotTest, TexturesKeepEglImagesWhoseHandlesOthersHave) {
+    constexpr size_t kImages = 12;
+    const CaptureFile file = CaptureSecondFrame([&] {
+        for (size_t i = 0; i < kImages; ++i) {
+            const EGLClientBuffer buffer = windowtest::CreateBuffer({64, 64, ZEB_PIXELFORMAT_R8G8B8A8_UNORM});
+            const EGLImageKHR image =
+                eglCreateImageKHR(display, EGL_NO_CONTEXT, EGL_NATIVE_BUFFER_ANDROID, buffer, nullptr);
+            NewEmptyTexture(GL_TEXTURE_2D);
+            glEGLImageTargetTexture2DOES(GL_TEXTURE_2D, image);
+            eglDestroyImageKHR(display, image);
+        }
+    });
+    EXPECT_EQ(Sequence(file, {GlEGLImageTargetTexture2DOES}).size(), kImages);
+}
+
 // The name of the source has gone to another texture, the image itself is destroyed, and only another share
 // group shows it. Of the second image only the context is gone.
 TEST_F(SnapshotTest, AnEglImageOutlivesWhatItWasMadeOf) {
