@@ -314,7 +314,7 @@ UlxRenderBucket* UlxClearRecorder::BucketInlineClearCmds(u32* before) {
     heuristics.flags |= PuntFlagsOf(framebuffer, unbucketed);
     // Windows may be turned, and tiled regions have rules of their own for what is loaded and stored.
     const bool isConfined = !framebuffer.IsDefault() && !context->tiledRegion->IsActive();
-    heuristics.clearedArea = UlxBoundingRect(heuristics.clearedArea, isConfined ? fill.rect : kUlxAllPixels);
+    heuristics.cleared.Add(isConfined ? fill.layout->StripesOf(fill.rect) : kUlxAllStripes);
     framebuffer.active |= std::exchange(unbucketed, 0);
     context->cmdMgr->ConfirmVizAndRenderEntries();
     UlxRenderBucket* taker = buckets.BucketRenderingCmds(false);

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "ulx/util/ulxbitfield.h"
-#include "ulx/util/ulxrect.h"
 
 // What is known of recorded commands. UlxBuckets has it: for all that is recorded, for the open access to a
 // framebuffer, and for each render bucket.
@@ -73,6 +72,20 @@ constexpr UlxPuntFlags kForcedDirect = UlxPuntFlags::Bit(20);  // by the setting
 constexpr UlxPuntFlags kFoveated = UlxPuntFlags::Bit(21);
 }  // namespace UlxPunt
 
+// Where a framebuffer is touched, roughly: a bit for each of 64 columns and 64 rows. Unlike a rectangle
+// around all, that leaves out most of what lies between the parts of an atlas.
+struct UlxStripes {
+    u64 columns = 0, rows = 0;
+    bool operator==(const UlxStripes&) const = default;
+
+    void Add(const UlxStripes& other) {
+        columns |= other.columns;
+        rows |= other.rows;
+    }
+    bool Meet(const UlxStripes& other) const { return columns & other.columns && rows & other.rows; }
+};
+constexpr UlxStripes kUlxAllStripes = {~u64(0), ~u64(0)};
+
 // What the commands of an access or a bucket use, and how much work they are.
 struct UlxPuntHeuristics {
     static constexpr u32 kQuad = 6;  // vertices
@@ -86,7 +99,7 @@ struct UlxPuntHeuristics {
     u32 texturedVertices = 0;
     u32 textureSampleInstructions = 0;
     u32 textureSamplesInLoop = 0;
-    UlxRect clearedArea = kUlxNoPixels;  // around the inline clears
+    UlxStripes cleared;  // by inline clears
 };
 
 // What else an access or a bucket holds, for those that write its surroundings or reorder it.

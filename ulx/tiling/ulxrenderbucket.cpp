@@ -54,7 +54,7 @@ void UpdateHeuristics(UlxPuntHeuristics* total, const UlxPuntHeuristics& added) 
           &H::texturedVertices, &H::textureSampleInstructions, &H::textureSamplesInLoop}) {
         total->*counter += std::min(added.*counter, UINT32_MAX - total->*counter);
     }
-    total->clearedArea = UlxBoundingRect(total->clearedArea, added.clearedArea);
+    total->cleared.Add(added.cleared);
 }
 
 // The attachments that are covered by one of their regions.
@@ -351,7 +351,7 @@ UlxFramebufferAttachmentsMask UlxRenderBucket::Union(
 
 u32 UlxRenderBucket::ChangedWithoutDraws(const UlxRect& bin) const {
     return transfers.changedEverywhere |
-           (UlxRectsOverlap(heuristics.clearedArea, bin) ? transfers.cleared : 0);
+           (renderingLayout->StripesOf(bin).Meet(heuristics.cleared) ? transfers.cleared : 0);
 }
 
 bool UlxRenderBucket::DescribeSamples(u32 surfaceMask) {

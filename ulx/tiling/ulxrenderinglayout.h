@@ -2,6 +2,7 @@
 
 #include "ulx/format/ulxpixelformat.h"
 #include "ulx/object/ulxframebuffer.h"
+#include "ulx/tiling/ulxrecorded.h"
 
 // What is rendered to, and how it is cut up to fit into GMEM (tile memory): the surfaces of a framebuffer
 // with their places in memory and in GMEM, the size of a bin, and the grid of bins with its groups and
@@ -135,6 +136,15 @@ struct UlxRenderingLayout {
         const i32 binWidth = i32(binning.binWidth), binHeight = i32(binning.binHeight);
         return pixels.left < binWidth && pixels.right > i32(width) - binWidth && pixels.top < binHeight &&
                pixels.bottom > i32(height) - binHeight;
+    }
+
+    UlxStripes StripesOf(const UlxRect& pixels) const {
+        if (pixels.IsEmpty()) return {};
+        const auto along = [](i32 from, i32 to, u32 size) {
+            const u32 last = std::min((u32(to) * 64 - 1) / size, 63u);
+            return ~u64(0) << std::min(u32(from) * 64 / size, last) & ~u64(0) >> (63 - last);
+        };
+        return {along(pixels.left, pixels.right, width), along(pixels.top, pixels.bottom, height)};
     }
 
     u32 DepthSurface() const { return surfaceForSlot[kUlxDepthPoint]; }

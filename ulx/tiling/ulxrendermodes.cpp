@@ -124,9 +124,8 @@ UlxFlushMode WeighWork(const UlxContext& context, const UlxRenderingLayout& layo
             return {Mode::Direct, Reason::LowVertexOrBinCount};
     }
     // A quad mostly touches all bins. Otherwise the others needn't be loaded and stored.
-    const bool clearsWidely = work.flags.Has(kInlineClear) && layout.ReachesAllBins(work.clearedArea);
     const bool touchesAll =
-        work.vertices <= UlxPuntHeuristics::kQuad && (work.wideDraws != 0 || clearsWidely);
+        work.vertices <= UlxPuntHeuristics::kQuad && (work.wideDraws != 0 || work.cleared == kUlxAllStripes);
     if (oneBin || touchesAll) return {Mode::Binning, Reason::LowVertexOrBinCount};
     return {mode, Reason::Default};
 }

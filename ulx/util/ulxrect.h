@@ -14,10 +14,6 @@ struct UlxRect {
     constexpr u64 Area() const { return IsEmpty() ? 0 : u64(Width()) * u64(Height()); }
 };
 
-// Any bounding rectangle of these and another is the other.
-constexpr UlxRect kUlxNoPixels = {INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN};
-constexpr UlxRect kUlxAllPixels = {0, 0, INT32_MAX, INT32_MAX};
-
 // A region of a volume or of array layers; the second corner lies outside.
 struct UlxBox {
     i32 x0, y0, z0, x1, y1, z1;
