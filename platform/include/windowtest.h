@@ -27,6 +27,8 @@ void DescribeWindow(EGLNativeWindowType window, int width, int height, Transform
                     EGLPIXELFORMAT format = 0);
 // Likewise: compressed tiles, as on phones, in place of rows.
 void UseTiles(EGLNativeWindowType window);
+// They take turns, in place of three.
+void UseTwoBuffers(EGLNativeWindowType window);
 // The next dequeued buffer is ready only when this fence is; the window takes the descriptor over.
 void SetAcquireFence(EGLNativeWindowType window, int fd);
 

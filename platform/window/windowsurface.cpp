@@ -175,7 +175,8 @@ void WindowSurface::Show(const EglResourceAccessInfo& access) {
     Slot& slot = slots[current];
     slot.rendered = CopyTimestamp(access);
     slot.frame = ++frames;
-    if (renderBuffer == EGL_BACK_BUFFER) current = (current + 1) % slots.size();
+    if (renderBuffer == EGL_BACK_BUFFER)
+        current = (current + 1) % WithWindow(handle, [](const Window& window) { return window.bufferCount; });
     if (WindowSystem::Get().Fails(windowtest::Call::Present)) return;
 
     WithWindow(handle, [&](Window& window) {

@@ -50,6 +50,10 @@ void UseTiles(EGLNativeWindowType handle) {
     WithWindow(handle, [](window::Window& window) { window.tiled = true; });
 }
 
+void UseTwoBuffers(EGLNativeWindowType handle) {
+    WithWindow(handle, [](window::Window& window) { window.bufferCount = 2; });
+}
+
 void SetAcquireFence(EGLNativeWindowType handle, int fd) {
     const int old =
         WithWindow(handle, [&](window::Window& window) { return std::exchange(window.acquireFence, fd); });

@@ -19,6 +19,7 @@ struct Window {
     bool tiled = false;
     int swapInterval = 1;
     int acquireFence = -1;
+    unsigned bufferCount = 3;
 
     unsigned presentCount = 0;
     std::shared_ptr<Buffer> presented;

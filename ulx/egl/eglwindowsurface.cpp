@@ -162,12 +162,15 @@ bool EglWindowSurface::UpdateResource(UlxContext* context) {
         ULX_EGL_REFUSE_IF(!current.color, EGL_BAD_ALLOC, "Failed to allocate the UlxResource");
     }
 
-    // A resized window may give up an old buffer now, from which the GPU has yet to copy an earlier frame.
-    if (const UlxSubResource* last = previous.color ? previous.color->SubResource(0) : nullptr) {
+    // A resized window may give up an old buffer now, from which the GPU has yet to copy an earlier frame:
+    // one of the old size, or into the first one of the new size.
+    for (const BufferSet* buffers : {&previous, &current}) {
+        const UlxSubResource* last = buffers->color ? buffers->color->SubResource(0) : nullptr;
+        if (!last) continue;
         const UlxRect window = UlxUnturnedExtent(*last);
         if (window.right != QueryNative(EGL_WIDTH, window.right) ||
             window.bottom != QueryNative(EGL_HEIGHT, window.bottom)) {
-            previous.memory->WaitOnTimestamp(context);
+            buffers->memory->WaitOnTimestamp(context);
         }
     }
     UlxSubResource description = {};

@@ -697,8 +697,9 @@ TEST_F(SurfaceTest, APreservedWindowGoesOnFromAFrameWithAnAge) {
 
 // The window system frees the old buffers while the GPU has yet to copy from them.
 TEST_F(SurfaceTest, APreservedWindowMayChangeBeforeTheGpuHasCopiedItsLastFrame) {
-    for (int framesBefore : {0, 2}) {
+    for (const auto& [hasTwoBuffers, framesBefore] : {std::pair(false, 0), {false, 2}, {true, 0}}) {
         Restart({.window = true});
+        if (hasTwoBuffers) windowtest::UseTwoBuffers(kWindow);
         ASSERT_TRUE(eglSurfaceAttrib(display, surface, EGL_SWAP_BEHAVIOR, EGL_BUFFER_PRESERVED));
         Clear(kBlue);
         Swap();
@@ -707,7 +708,7 @@ TEST_F(SurfaceTest, APreservedWindowMayChangeBeforeTheGpuHasCopiedItsLastFrame) 
         for (int frame = 0; frame < framesBefore; ++frame) Swap();
         windowtest::DescribeWindow(kWindow, 60, 22);
         for (int frame = 0; frame < 3; ++frame) Swap();
-        EXPECT_EQ(ReadPixel(5, 5), kBlue) << framesBefore;
+        EXPECT_EQ(ReadPixel(5, 5), kBlue) << hasTwoBuffers << framesBefore;
     }
 }
 
