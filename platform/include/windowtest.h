@@ -62,7 +62,8 @@ struct BufferDesc {
     EGLPIXELFORMAT format = 0;
     uint32_t layers = 1;
     bool isProtected = false;
-    bool tiled = false;  // and compressed, but for YUV
+    bool tiled = false;    // and compressed, but for YUV
+    uint32_t padding = 0;  // pixels behind each row, more than the GPU asks for
 };
 EGLClientBuffer CreateBuffer(const BufferDesc& desc);
 void DestroyBuffer(EGLClientBuffer buffer);

@@ -30,6 +30,7 @@ UlxSubResource LayOut(const windowtest::BufferDesc& desc) {
             DivideRoundUp(desc.height, 1u << Driver().EglPixelFormatPlaneNHeightShift(desc.format, i)), i,
             desc.format, 1, desc.tiled, desc.tiled ? kTiledLayout : kLinearLayout, kAlignmentThreshold,
             &plane.width, &plane.height);
+        plane.width += desc.padding;
         plane.pitch = plane.width * plane.elementSize;
         plane.layerSize = AlignUp(uint64_t(plane.pitch) * plane.height, kPageSize);
         plane.offset = layout.size;

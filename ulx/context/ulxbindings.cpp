@@ -151,6 +151,9 @@ UlxFramebufferObject* UlxBindings::AcquireFramebufferContents(UlxContext* contex
     const bool isDrawSurface = target != GL_READ_FRAMEBUFFER || context->readSurface == context->drawSurface;
     if (framebuffer->IsDefault() && isDrawSurface && context->backBuffers->IsPreservationDue())
         context->backBuffers->PreserveBackBufferViaBlt(UlxSurfaceSide::Draw, false);
+    const UlxFramebufferAttachment* source = framebuffer->ReadAttachment();
+    if (UlxTextureObject* texture = source ? source->Texture() : nullptr)
+        context->SetError(texture->FollowImage(context));
     return framebuffer;
 }
 

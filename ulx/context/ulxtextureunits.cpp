@@ -81,6 +81,8 @@ UlxStatus ValidateTextureUnit(UlxContext* context, const UlxSamplerDesc& sampler
     UlxTextureUnit& unit = api.textureUnits[sampler.unit];
     UlxTextureObject* texture = BoundTexture(api, sampler);
     api.completeTextureUnits.ResetBit(sampler.unit);
+    // A camera's picture may come with a fence.
+    if (texture->IsCopyOfImage()) context->serverWaits.AwaitApplication();
     UlxMutexLock lock(context->shareGroup->mutex);
     if (!texture->IsConsistent(unit.sampler)) {
         const bool readsMemory = IsUlxSamplerTypeInt(sampler.type) || IsUlxSamplerTypeUint(sampler.type) ||

@@ -103,6 +103,10 @@ public:
     UlxSubResourceRange GetSubResourceRange(const UlxTextureUsage& usage) const;
     // Before a draw or dispatch that uses the range.
     UlxStatus PreRenderProcessing(UlxContext* context, const UlxSubResourceRange& range);
+    // Before any other read. The copy of an image that the GPU can't sample in place shows that, as long as
+    // nothing is written to the texture.
+    UlxStatus FollowImage(UlxContext* context);
+    bool IsCopyOfImage() const { return shadowResource; }
     // Whether PreRenderProcessing has to be done again although the texture is unchanged: rendering may have
     // compressed its stencil, or written the image that it is a copy of.
     bool NeedsWorkForEachUse() const { return shadowResource || depthStencilMode == GL_STENCIL_INDEX; }

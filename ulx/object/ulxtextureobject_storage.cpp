@@ -354,10 +354,27 @@ UlxStatus UlxTextureObject::PerformShadowCopy(UlxContext* context) {
     UlxGfxMem* memory = shadowResource->GfxMem(0);
     void* pixels = memory ? memory->Map(context, image.planes[0].offset, 0, UlxAccessType::Read) : nullptr;
     if (!pixels) return UlxStatus::Failed;
-    const UlxStatus status = UlxTransfer::UpdateSubResourceDirect(context, resource, 0, Image(0)->WholeBox(),
-                                                                  UlxSurfaceAccessDesc::Rows(image, pixels));
+    UlxStatus status = UlxStatus::Ok;
+    // Layers may lie further apart than their rows reach.
+    UlxBox layer = Image(0)->WholeBox();
+    for (u32 z = 0; z < image.depth && status == UlxStatus::Ok; ++z) {
+        layer.z0 = i32(z), layer.z1 = i32(z) + 1;
+        void* first = static_cast<u8*>(pixels) + z * image.planes[0].layerSize;
+        UlxSurfaceAccessDesc rows = UlxSurfaceAccessDesc::Rows(image, first);
+        rows.depth = 1;
+        status = UlxTransfer::UpdateSubResourceDirect(context, resource, 0, layer, rows);
+    }
     memory->Unmap(context);
     return status;
+}
+
+UlxStatus UlxTextureObject::FollowImage(UlxContext* context) {
+    if (!IsCopyOfImage()) return UlxStatus::Ok;
+    context->serverWaits.AwaitApplication();
+    const UlxMutexLock lock(context->shareGroup->mutex);
+    const UlxGfxMem* memory = IsCopyOfImage() ? resource->GfxMem(0) : nullptr;
+    if (!memory || resource->overwriteCount != 0 || memory->LastWrite(context).id != 0) return UlxStatus::Ok;
+    return PerformShadowCopy(context);
 }
 
 // --- Use by a draw

@@ -64,6 +64,11 @@ bool UlxServerWaits::HaveOpenApplicationWait() {
     return latestOfApplication.id != 0 && IsInUse(latestOfApplication) && HaveOpenSync();
 }
 
+void UlxServerWaits::AwaitApplication() {
+    constexpr u32 kMilliseconds = 1000;  // the thread may be about to open the sync itself
+    if (HaveOpenApplicationWait()) context->device->pvn.syncObjWait(open, kMilliseconds);
+}
+
 void UlxServerWaits::NoteApplicationWait(const UlxTimestamp& work) {
     if (!HaveOpenApplicationWait()) {
         awaitedWork = work;

@@ -41,6 +41,8 @@ public:
     bool HaveOpenSync();
     // Whether one of those that the application has asked for may be among them. A window's buffer isn't.
     bool HaveOpenApplicationWait();
+    // For the CPU, which is about to read what the GPU was told to wait for.
+    void AwaitApplication();
     // Whether nothing has been submitted behind the latest wait: no timestamp tells yet when it has passed.
     bool NeedSubmission() const;
 

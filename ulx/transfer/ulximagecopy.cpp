@@ -75,6 +75,7 @@ UlxCopiedImage::UlxCopiedImage(UlxContext* context, GLuint name, GLenum target, 
         renderbuffer = context->shareGroup->renderbuffers->Acquire<UlxRenderbufferObject>(context, name);
     } else {
         texture = context->shareGroup->textures->Acquire<UlxTextureObject>(context, name);
+        if (texture) context->SetError(texture->FollowImage(context));
     }
 }
 

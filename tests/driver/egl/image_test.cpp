@@ -1,3 +1,8 @@
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+#include <thread>
+
 #include "eglfront.h"
 #include "tests/harness/gates.h"
 #include "tests/harness/gltest.h"
@@ -473,6 +478,43 @@ TEST_F(ImageTest, ANativeBufferIsRenderedToWithDepthAndTheCpuWaitsForItsFences) 
     EXPECT_TRUE(PixelsAre(Whole(), kGreen));
     MakeCurrent(context, surface);
     EXPECT_TRUE(PixelsAre(Whole(), kRed));
+    windowtest::DestroyBuffer(buffer);
+}
+
+// The GPU can't sample such rows, so the CPU copies them. Each picture comes with a fence.
+TEST_F(ImageTest, PicturesWithOddRowsAreSampledAndReadBehindTheirFences) {
+    const EGLClientBuffer buffer = windowtest::CreateBuffer(
+        {.width = 20, .height = 10, .format = ZEB_PIXELFORMAT_R8G8B8A8_UNORM, .layers = 2, .padding = 3});
+    const GLuint layers = BindNewTexture(GL_TEXTURE_2D_ARRAY);
+    glTexParameteri(GL_TEXTURE_2D_ARRAY, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    for (const bool isSampled : {false, true}) {
+        glEGLImageTargetTexture2DOES(GL_TEXTURE_2D_ARRAY,
+                                     Create(EGL_NATIVE_BUFFER_ANDROID, uintptr_t(buffer)));
+        const int file = eventfd(0, 0);
+        const EGLint import[] = {EGL_SYNC_NATIVE_FENCE_FD_ANDROID, dup(file), EGL_NONE};
+        const EGLSyncKHR fence = eglCreateSyncKHR(display, EGL_SYNC_NATIVE_FENCE_ANDROID, import);
+        EXPECT_TRUE(eglWaitSyncKHR(display, fence, 0));
+        const Rgba color = isSampled ? kRed : kBlue;
+        std::thread camera([&] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            for (int y = 0; y < 10; ++y)
+                std::fill_n(reinterpret_cast<Rgba*>(windowtest::BufferRow(buffer, y, 0, 1)), 20, color);
+            eventfd_write(file, 1);
+        });
+        if (isSampled) {
+            glBindFramebuffer(GL_FRAMEBUFFER, 0);
+            UseFragmentShader(
+                "uniform mediump sampler2DArray t; out vec4 o;"
+                "void main() { o = texture(t, vec3(0.5, 0.5, 1)); }");
+            DrawQuad();
+        } else {
+            BindNewFramebuffer();
+            glFramebufferTextureLayer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, layers, 0, 1);
+        }
+        EXPECT_EQ(ReadPixel(5, 5), color);
+        camera.join();
+        close(file);
+    }
     windowtest::DestroyBuffer(buffer);
 }
 
