@@ -64,6 +64,7 @@ struct BufferDesc {
     bool isProtected = false;
     bool tiled = false;    // and compressed, but for YUV
     uint32_t padding = 0;  // pixels behind each row, more than the GPU asks for
+    bool forGpuAlone = false;
 };
 EGLClientBuffer CreateBuffer(const BufferDesc& desc);
 void DestroyBuffer(EGLClientBuffer buffer);

@@ -106,7 +106,7 @@ void GpuBuffer::Describe(UlxSubResource* description, EglBufferInfo* info) const
 }
 
 int GpuBuffer::MapForCpu(void** address) const {
-    *address = buffer->desc.isProtected ? nullptr : buffer->bytes;
+    *address = buffer->desc.isProtected || buffer->desc.forGpuAlone ? nullptr : buffer->bytes;
     return *address != nullptr;
 }
 

@@ -134,6 +134,11 @@ bool MayAwaitOthers(UlxContext* context, const UlxGfxMem& memory) {
     return memory.IsExternal() && context->serverWaits.HaveOpenApplicationWait();
 }
 
+// Whether the window system has made the memory for the GPU alone. What is protected has to stay there.
+bool HasNoCpuAddress(const UlxResource& resource, const UlxGfxMem& memory) {
+    return memory.IsExternal() && !memory.CpuAddress() && !(resource.flags & UlxResourceFlag::kProtected);
+}
+
 // Submits the commands that use the memory; they are still to be waited for.
 UlxTimestampStatus Submit(UlxContext* context, UlxTimestampStatus use) {
     if (use != UlxTimestampStatus::Pending) return use;
@@ -234,7 +239,7 @@ UlxStatus UpdateImage(UlxContext* context, UlxResource* resource, u32 slot, cons
     const bool isForGpu =
         (use == UlxTimestampStatus::Retired && !whole && resource->HwIsCompressed(context, slot)) ||
         (context->traits.protectedContent && resource->flags & UlxResourceFlag::kProtected) ||
-        MayAwaitOthers(context, *memory);
+        MayAwaitOthers(context, *memory) || HasNoCpuAddress(*resource, *memory);
     if (!UlxIsInUse(use) && !isForGpu) return UpdateSubResourceDirect(context, resource, slot, box, source);
 
     if (mayRename && whole &&
@@ -346,7 +351,7 @@ bool WantsStaging(UlxContext* context, const ClippedRead& read, const UlxFormat&
     const UlxGfxMem* memory = read.source.resource->GfxMem(read.source.subResource);
     if (!memory || context->traits.protectedContent || !IsRenderable(context, format.pixelFormat))
         return false;
-    if (MayAwaitOthers(context, *memory)) return true;
+    if (MayAwaitOthers(context, *memory) || HasNoCpuAddress(*read.source.resource, *memory)) return true;
     // The CPU would have the image decompressed in place, where its owner may be reading it too.
     if (!read.source.bottomUp && memory->IsExternal() &&
         read.source.resource->HwCompressionEnabled(read.source.subResource)) {

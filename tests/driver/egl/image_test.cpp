@@ -518,6 +518,16 @@ TEST_F(ImageTest, PicturesWithOddRowsAreSampledAndReadBehindTheirFences) {
     windowtest::DestroyBuffer(buffer);
 }
 
+TEST_F(ImageTest, ANativeBufferForTheGpuAloneIsReadAndUpdated) {
+    const EGLClientBuffer buffer = windowtest::CreateBuffer(
+        {.width = 64, .height = 64, .format = ZEB_PIXELFORMAT_R8G8B8A8_UNORM, .forGpuAlone = true});
+    NewFramebuffer(TextureOf(Create(EGL_NATIVE_BUFFER_ANDROID, uintptr_t(buffer))));
+    const std::vector<Rgba> green(64 * 64, kGreen);
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 64, 64, GL_RGBA, GL_UNSIGNED_BYTE, green.data());
+    EXPECT_TRUE(PixelsAre(Whole(), kGreen));
+    windowtest::DestroyBuffer(buffer);
+}
+
 // Only the application's fences may stand for others who use the buffer.
 TEST_F(ImageTest, TheCpuWritesANativeBufferInPlaceWhileAWindowsBufferIsntFree) {
     Restart({.window = true});
