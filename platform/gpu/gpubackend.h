@@ -25,6 +25,11 @@ public:
     uint32_t Samples() const { return samples; }
     uint32_t SampleMask() const { return sampleMask; }
     uint32_t Targets() const { return targets.size(); }
+    // Without a colour buffer each sample counts as four bytes, as most depth buffers have them.
+    uint64_t BytesOf(const Rect& rect) const {
+        const bool hasColor = !targets.empty() && targets[0].surface;
+        return hasColor ? targets[0].surface->BytesOf(rect) : rect.Area() * 4 * samples;
+    }
 
     // Returns the samples that pass; `depths` has a value for each sample. A test that is to come again
     // leaves the buffers as they are.

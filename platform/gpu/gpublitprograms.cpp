@@ -156,13 +156,12 @@ void Blitter::WriteBuffer(int x, int y, const Texel& texel) {
     buffer->Write({x, y, 0}, result);
 }
 
-// As if each pixel had four bytes.
 void Blitter::NoteTraffic(const Rect& rect) {
     const bool toGmem =
         backend.Targets() != 0
             ? TilingOf("blit target", Bits(machine.Read(reg::kTargetBuffer), 8, 2)) == Tiling::Gmem
             : machine.ReadAddress(reg::kDepthBuffer + 1) < kGmemSize;
-    const uint64_t bytes = rect.Area() * 4 * backend.Samples();
+    const uint64_t bytes = backend.BytesOf(rect);
     if (program.action == Action::Fill) return machine.traffic.NoteClear(toGmem, bytes);
     const std::array<uint32_t, 12>& source = machine.State(Stage::Fragment).textures[0];
     machine.traffic.NoteCopy(IsGmemAddress(JoinAddress(source[4], source[5])), toGmem, bytes);
